@@ -404,20 +404,22 @@ test("a day of television is counted while something plays, and an adult may add
   const st = { [today()]: { p0: 24 } };
   const profiles = [...child, { ...child[0]!, id: "p1", name: "Zoé" }];
   watch({ kidsMin: 30, st }, { profiles, pin: await newPin("1234") });
-  const minute = (playing: boolean) => {
+  const minutes = (n: number, playing = true) => {
     globalThis.__andPlaying = playing;
-    tell("minute");
+    tell("playing");
+    // It is looked at every few seconds.
+    vi.advanceTimersByTime(n * MINUTE + 5000);
   };
-  minute(false);
+  minutes(1, false);
   expect(texts("#toasts span")).toEqual([]);
-  minute(true);
+  minutes(1);
   expect(texts("#toasts span")).toEqual(["Plus que 5 minutes de télévision aujourd'hui"]);
-  for (let i = 0; i < 5; i++) minute(true);
+  minutes(5);
   expect(shown()).toEqual(["stime"]);
   press("Un adulte accorde 30 minutes (code PIN)", $("#stime")!);
   await give("1234");
   await vi.waitFor(() => expect(shown()).toEqual([]));
-  for (let i = 0; i < 30; i++) minute(true);
+  minutes(30);
   expect(shown()).toEqual(["stime"]);
   globalThis.__andPlaying = false;
 
@@ -458,6 +460,25 @@ test("a title for older ones asks for the code; what can't be looked up now is l
   await give("1234");
   await again;
   expect(player.item?.id).toBe("v3");
+});
+
+test("of a title for older ones a child sees no trailer either, unless an adult lets him", async () => {
+  const yt = vi.fn(async (_: unknown) => []);
+  Object.assign(globalThis, { yt });
+  ctx.stopAll();
+  watch({ kidsAge: 10, ageC: { v3: 12, v4: 10 } }, { pin: await newPin("1234") });
+  // One after the other: the first would be looked for first.
+  for (const c of [YOUNG.film, YOUNG.serie]) await ctx.openDet(c);
+  await vi.waitFor(() => expect(yt).toHaveBeenCalled());
+  expect(yt.mock.calls.filter((asked) => !JSON.stringify(asked).includes("Titre 4"))).toEqual([]);
+  await ctx.openDet(YOUNG.film);
+  $('#det [data-do="trailer"]')!.click();
+  await vi.waitFor(() => expect($("#askM")!.textContent).toContain("déconseillé aux moins de 12 ans"));
+  expect($("#tr[open]")).toBeNull();
+  await give("1234");
+  await vi.waitFor(() => expect($("#tr[open]")).toBeTruthy());
+  $<HTMLDialogElement>("#tr")!.close();
+  Object.assign(globalThis, { yt: undefined });
 });
 
 test("a title whose age comes late plays for whoever still waits, and for nobody else", async () => {
@@ -503,7 +524,7 @@ test.each([
 });
 
 test("the next episode that a child wasn't allowed is still the next one, and no series watched", async () => {
-  watch({ kidsAge: 10, ageC: { v3: 12, v4: 12 } }, { pin: await newPin("1234"), tmdb: "key" });
+  watch({ kidsAge: 10, ageC: { v3: 12, v4: 12 } }, { pin: await newPin("1234") });
   const list = [1, 2, 3].map((n) => ({
     ...YOUNG.serie,
     name: `E${n}`,
@@ -551,7 +572,7 @@ test("what may not be watched may not be kept either, and a kept file has the ag
   watch({}, { pin, lock: ["Nuit"] });
   const { film, serie } = YOUNG;
   await download(NIGHT.film.id, NIGHT.film.url!, "Titre 1");
-  watch({ kidsAge: 10, ageC: { v3: 12, v4: 12 } }, { pin, tmdb: "key" });
+  watch({ kidsAge: 10, ageC: { v3: 12, v4: 12 } }, { pin });
   await refuse(download(film.id, film.url!, "Titre 3"));
   await refuse(download(serie.id, "http://tv/series/u/p/1.mkv", "Titre 4 S1E4"));
   expect(start).not.toHaveBeenCalled();

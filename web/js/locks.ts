@@ -1,20 +1,18 @@
 import "./locks.css";
 import { trueDate } from "../common/account/truetime";
+import { agesFor } from "../common/people/ages";
+import { addMinutes, countMinutes, minutesOf } from "../common/people/minutes";
 import { permit } from "../common/people/permit";
 import { isPaused } from "../common/playing/hostplayer";
-import { hasKey } from "../common/titles/tmdb";
-import { getJson } from "../common/titles/webservices";
 import { catalogue } from "./catalogue";
 import { hear, tell } from "./changes";
 import { inCurfew } from "./lib/curfew";
-import { isLive } from "./lib/itemrules";
-import { addMinute, minutesLeft, moreMinutes, titleAge } from "./lib/kids";
 import { isAwaited } from "./lib/recrules";
-import { MINUTE } from "./lib/units";
+import { MINUTE, SECOND } from "./lib/units";
 import { onItsWay } from "./page/pressed";
 import { playing } from "./playing";
 import { forgotten, mayDo, pick } from "./profiles";
-import { curProfile, opt, S, setOpt } from "./store";
+import { curProfile, opt, S } from "./store";
 import type { CatalogItem } from "./types/catalog";
 import type { EpisodeContext, Offered } from "./types/ctx";
 import { closePop, dropAsked, lockShown, toast } from "./ui";
@@ -127,8 +125,6 @@ const late = permit(() => S.prof);
 /** A child whose time is over may still say that somebody else watches. */
 let leaving = false;
 
-const day = () => ({ kidsMin: opt("kidsMin"), st: opt("st"), stBonus: opt("stBonus") });
-
 interface Limit {
   holds(): boolean;
   face(): Cover;
@@ -156,7 +152,7 @@ const LIMITS: Record<"curfew" | "stime", Limit> = {
     }),
   },
   stime: {
-    holds: () => !leaving && !minutesLeft(day(), S.prof, trueDate()),
+    holds: () => !leaving && !minutesOf(S.prof),
     face: () => ({
       icon: "clock",
       title: "C'est fini pour aujourd'hui",
@@ -168,7 +164,7 @@ const LIMITS: Record<"curfew" | "stime", Limit> = {
           when: S.pin,
           async run() {
             if (!(await mayDo("moreMinutes"))) return;
-            void setOpt("stBonus", moreMinutes(day(), S.prof, trueDate()));
+            addMinutes(S.prof);
             goOn();
           },
         },
@@ -194,39 +190,38 @@ function check(): void {
     else lift(id);
 }
 
-/** Counts a minute of television, and says when few are left. */
-function count(): void {
-  const { id, kids } = curProfile();
-  if (!kids || !opt("kidsMin")) return;
-  if (playing.now() && !isPaused()) void setOpt("st", addMinute(opt("st"), id, trueDate()));
-  if (minutesLeft(day(), id, trueDate()) === 5)
-    toast("Plus que 5 minutes de télévision aujourd'hui", "warn", { ms: 8000 });
+const child = (): string | undefined => (curProfile().kids ? S.prof : undefined);
+const plays = (): boolean => playing.now() && !isPaused();
+const few = () => toast("Plus que 5 minutes de télévision aujourd'hui", "warn", { ms: 8000 });
+
+const count = countMinutes({ child, plays, few });
+
+/** Whoever pauses then is told again. */
+function remind(): void {
+  const id = child();
+  if (id !== undefined && opt("kidsMin") && !plays() && minutesOf(id) === 5) few();
 }
 
-/** The minimum age of a title, null when it has none. Nothing while nobody answers: that says nothing of the title. */
-async function ageOf(c: CatalogItem): Promise<number | null | undefined> {
-  const ages = opt("ageC");
-  const known = { ages, get: catalogue.get, name: catalogue.name };
-  const age = await titleAge(c, known, getJson, S.tmdb).catch(() => undefined);
-  if (age !== undefined && !Object.hasOwn(ages, c.id)) void setOpt("ageC", { ...opt("ageC"), [c.id]: age });
-  return age;
-}
-
-const hasAge = (c: CatalogItem): boolean => !!opt("kidsAge") && !isLive(c) && hasKey();
-
-/** Without network every title may begin, and it plays on as soon as there is one again. */
-async function askAgain(): Promise<void> {
-  const { cur, epCtx } = playing;
-  const c = epCtx?.series ?? cur;
-  if (!cur || !c || !curProfile().kids || !playing.now()) return;
-  if (!hasAge(c) || Object.hasOwn(opt("ageC"), c.id)) return;
-  const age = await ageOf(c);
-  if ((age ?? 0) <= opt("kidsAge") || cur !== playing.cur) return;
-  before = { c: cur, ep: epCtx, who: S.prof };
-  shell.stopAll();
-  // That asks for the code.
-  goOn();
-}
+const ages = agesFor({
+  child: () => child() !== undefined,
+  plays() {
+    const { cur, epCtx } = playing;
+    if (!cur || !playing.now()) return;
+    const stop = () => {
+      if (cur !== playing.cur) return;
+      before = { c: cur, ep: epCtx, who: S.prof };
+      shell.stopAll();
+      // That asks for the code.
+      goOn();
+    };
+    return { c: epCtx?.series ?? cur, stop };
+  },
+  async waits(answer, isOver) {
+    await onItsWay(answer);
+    return !isOver();
+  },
+  asks: (c, age) => mayDo("older", catalogue.name(c), age),
+});
 
 /**
  * True when a child may watch this now, and still wants to: it may take seconds to learn for whom a title is made. One
@@ -235,12 +230,11 @@ async function askAgain(): Promise<void> {
 export async function kidsGate(c: CatalogItem, isOver?: () => boolean): Promise<boolean> {
   if (!curProfile().kids) return true;
   check();
-  if (lockShown()) return false;
-  if (!hasAge(c)) return true;
-  const age = await onItsWay(ageOf(c));
-  if (isOver?.()) return false;
-  return (age ?? 0) <= opt("kidsAge") || mayDo("older", catalogue.name(c), age!);
+  return !lockShown() && ages.mayWatch(c, isOver);
 }
+
+/** The same for a trailer that plays by itself: nobody is asked for a code. */
+export const suits = ages.suits;
 
 export function init(ctx: Shell): void {
   shell = ctx;
@@ -250,6 +244,6 @@ export function start(): void {
   check();
   setInterval(check, 20_000);
   hear(["profile", "option"], check);
-  hear("minute", count);
-  hear("minute", askAgain);
+  setInterval(count, 5 * SECOND);
+  hear("minute", remind);
 }

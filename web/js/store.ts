@@ -12,7 +12,7 @@ export {
   SHARED_OPTS,
   type State,
 } from "./store/options";
-export { mine, unasked } from "./store/page";
+export { mine, onLeave, unasked } from "./store/page";
 export {
   encPw,
   provenSource,

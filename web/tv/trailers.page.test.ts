@@ -51,7 +51,7 @@ afterEach(async () => {
   while (depth() > 1) back();
   vi.unstubAllGlobals();
   vi.restoreAllMocks();
-  delete C.gate;
+  for (const k of ["gate", "barred", "suits"] as const) delete C[k];
   await world.heal();
 });
 
@@ -81,6 +81,39 @@ test("five seconds after its sheet opened a trailer plays behind it, until Back 
   installPlay();
   C.playVod(film);
   expect([depth(), $(".det iframe")]).toEqual([2, null]);
+});
+
+test("no trailer plays to a child at bedtime, or of a title for older ones, and the button asks as for a film", async () => {
+  const film = PHARE();
+  const gate = vi.fn();
+  Object.assign(C, { gate, barred: () => true });
+  details(film);
+  await sleep(500);
+  expect($(".det iframe")).toBeNull();
+  back();
+
+  Object.assign(C, { barred: () => false, suits: async () => false });
+  details(film);
+  await sleep(500);
+  expect($(".det iframe")).toBeNull();
+  for (let i = shown().indexOf("Bande-annonce"); i > 0; i--) press("right");
+  press("ok");
+  expect([gate.mock.calls.length, gate.mock.calls[0]?.[1], depth()]).toEqual([1, film, 2]);
+  gate.mock.calls[0]![0]();
+  await vi.waitUntil(() => $(".trl"));
+  // Bedtime begins: the one that plays is the last.
+  Object.assign(C, { barred: () => true });
+  press("down");
+  expect([gate.mock.calls.length, depth()]).toEqual([2, 2]);
+  back();
+
+  // The same with one that nobody has asked for.
+  Object.assign(C, { barred: () => false, suits: async () => true });
+  details(film);
+  await vi.waitUntil(() => $(".det iframe"));
+  Object.assign(C, { barred: () => true });
+  tell("minute");
+  expect($(".det iframe")).toBeNull();
 });
 
 test("of videos that may not be embedded three are tried, and the sheet stays whole", async () => {

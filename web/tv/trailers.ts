@@ -3,5 +3,5 @@
  * sheet opens complete.
  */
 export { type BgTrailer, bgTrailer, stopTrailers } from "./trailers/behind";
-export { backdropSrc, ficheWarm, infoOf, keyed, logoOf, trailersOf } from "./trailers/find";
+export { backdropSrc, ficheWarm, infoOf, keyed, logoOf, ownTrailersOf, trailersOf } from "./trailers/find";
 export { trailerPlayer } from "./trailers/player";

@@ -18,6 +18,7 @@ import { resumeFrom } from "../lib/resume";
 import { isEnglish } from "../lib/title";
 import { isRow, type Row } from "../lib/told";
 import { zoomOpen } from "../lib/zoomopen";
+import { kidsGate, suits } from "../locks";
 import { leave } from "../page/focus";
 import { pictures } from "../pictures";
 import { playing } from "../playing";
@@ -202,7 +203,7 @@ export async function openDet(c: CatalogItem): Promise<void> {
 
   void softBg(D, pictures.src(c.logo, 220));
   if (c.sid === undefined) Episodes.probe(c, c.url);
-  autoTrailer(D, o);
+  void suits(c).then((may) => may && now === o && autoTrailer(D, o));
   await ask(o);
 }
 
@@ -258,7 +259,10 @@ const ACTS: Record<string, Act> = {
   restart: (o) => play(o, 0),
   next: Episodes.playNext,
   other: () => other?.(),
-  trailer: ({ tt, yr, serie, c }) => trailer(tt, yr, serie, c),
+  async trailer(o) {
+    const { tt, yr, serie, c } = o;
+    if (await kidsGate(c, () => now !== o)) await trailer(tt, yr, serie, c);
+  },
   fav: ({ c }, el) => shell.toggleFav(c.id, el),
   later: ({ c }) => shell.laterToggle(c),
   like: ({ c }) => judge(c, 1),

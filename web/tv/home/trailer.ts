@@ -1,9 +1,11 @@
 import { embedUrl, YtFrame } from "../../common/titles/ytframe";
+import { hear } from "../../js/changes";
 import { note } from "../../js/lib/perf";
 import type { CatalogItem } from "../../js/types/catalog";
+import { C } from "../ctx";
 import { opt } from "../data";
 import { lite } from "../theme";
-import { trailersOf } from "../trailers";
+import { ownTrailersOf } from "../trailers";
 
 /** The selection rests for this long before, ms. Studio logos are over by then, s. */
 const REST = 4000;
@@ -20,7 +22,7 @@ export function silentTrailer(box: HTMLElement, c: CatalogItem): () => void {
   let frame: YtFrame | undefined;
 
   async function start(): Promise<void> {
-    const [trailer] = await trailersOf(c);
+    const [trailer] = (await ownTrailersOf(c)) ?? [];
     if (over || !trailer) return;
     note("bande-annonce (accueil)");
     const play = (at: number) => {
@@ -45,10 +47,13 @@ export function silentTrailer(box: HTMLElement, c: CatalogItem): () => void {
 
   const allowed = opt("tvHomeTrailer") && globalThis.yt && !lite();
   const resting = allowed ? setTimeout(start, REST) : undefined;
-  return () => {
+  const end = () => {
     over = true;
+    deaf();
     clearTimeout(resting);
     frame?.stop();
     box.classList.remove("on");
   };
+  const deaf = hear("minute", () => C.barred?.() && end());
+  return end;
 }

@@ -1,10 +1,12 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { choose } from "../../../test/choose";
 import "../../css/tv.css";
+import { isPaused } from "../../common/playing/hostplayer";
 import { tell } from "../../js/changes";
 import { addMinute, usedToday } from "../../js/lib/kids";
 import { newPin } from "../../js/lib/pin";
 import { recordingAt } from "../../js/lib/streams";
+import { SECOND } from "../../js/lib/units";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { Android, HostResponse } from "../../js/types/host";
 import { $, draw, html } from "../../js/util";
@@ -66,6 +68,15 @@ beforeEach(async () => {
   reindex();
 });
 
+/** So many seconds go by, and then the shell asks for the time again. */
+function pass(seconds: number): unknown {
+  void screenTime();
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + seconds * SECOND });
+  const over = screenTime();
+  vi.useRealTimers();
+  return over;
+}
+
 const json = (body: unknown): HostResponse => ({ ok: true, status: 200, body: JSON.stringify(body) });
 const down: HostResponse = { ok: false, status: 0, body: "" };
 const rated = (certification: string) => [
@@ -120,11 +131,11 @@ test("a title whose age comes late plays for whoever still waits, and for nobody
 test("a day's time runs out under the picture, and an adult adds to it or takes over", async () => {
   Object.assign(S.o, { kidsMin: 30 });
   setPlaying({ kind: "film", c: film });
-  for (let i = 0; i < 25; i++) screenTime();
+  for (let i = 0; i < 25; i++) pass(60);
   expect(notes).toEqual(["Plus que 5 minutes de télévision aujourd'hui"]);
-  for (let i = 0; i < 4; i++) screenTime();
+  for (let i = 0; i < 4; i++) pass(60);
   expect(stop).not.toHaveBeenCalled();
-  const over = screenTime();
+  const over = pass(60);
   expect(stop).toHaveBeenCalledOnce();
   await choose("OK");
   await over;
@@ -140,7 +151,7 @@ test("a day's time runs out under the picture, and an adult adds to it or takes 
   expect(play).toHaveBeenCalledOnce();
 
   setPlaying({ kind: "film", c: film });
-  for (let i = 0; i < 30; i++) void screenTime();
+  for (let i = 0; i < 30; i++) void pass(60);
   await choose("OK");
   asks = C.gate!(play, film);
   await choose("Changer de profil");
@@ -149,24 +160,34 @@ test("a day's time runs out under the picture, and an adult adds to it or takes 
   expect([play.mock.calls.length, kids()]).toEqual([2, false]);
 });
 
-test("a film that is paused takes none of a child's time, whoever shows it", () => {
+test("all that plays takes a child's time, whenever he pauses or starts the application anew", () => {
+  installHostPlayer();
+  Object.assign(S.o, { kidsMin: 30 });
+  const used = () => usedToday(opt("st"), "p0");
+  const pause = (paused: boolean) => globalThis.__andPl!({ t: "stat", paused });
+  setPlaying({ kind: "film", c: film });
+  const before = used();
+  for (let i = 0; i < 6; i++) {
+    pause(false);
+    for (let s = 0; s < 50; s += 5) pass(5);
+    pause(true);
+    pass(10);
+  }
+  expect(used() - before).toBe(5);
+  pause(false);
+  pass(40);
+  dispatchEvent(new Event("pagehide"));
+  expect(used() - before).toBe(6);
+  // That was a whole one already.
+  pass(25);
+  expect(used() - before).toBe(6);
+});
+
+test("Android's player says nothing of a pause, but where the film is: often, or hardly ever", () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   installHostPlayer();
   const tell = globalThis.__andPl!;
-  Object.assign(S.o, { kidsMin: 30 });
-  const counted = () => {
-    const before = usedToday(opt("st"), "p0");
-    void screenTime();
-    return usedToday(opt("st"), "p0") - before;
-  };
-  setPlaying({ kind: "film", c: film });
-  tell({ t: "stat", paused: true });
-  expect(counted()).toBe(0);
-  tell({ t: "stat", paused: false });
-  expect(counted()).toBe(1);
-
-  // Android's player says nothing of a pause, but where the film is: often, or hardly ever.
-  const watch = (places: number, every: number, silence: number) => {
+  const paused = (places: number, every: number, silence: number) => {
     setPlaying({ kind: "film", c: film });
     tell({ t: "stat", kbps: 1 });
     for (let i = 0; i < places; i++) {
@@ -174,17 +195,19 @@ test("a film that is paused takes none of a child's time, whoever shows it", () 
       tell({ t: "pos", url: film.url!, pos: 60 + i * every, dur: 6000 });
     }
     vi.advanceTimersByTime(silence * 1000);
-    return counted();
+    return isPaused();
   };
-  expect([watch(20, 10, 30), watch(20, 10, 90), watch(9, 300, 90), watch(0, 0, 600)]).toEqual([1, 0, 1, 1]);
+  const told = [paused(20, 10, 30), paused(20, 10, 90), paused(9, 300, 90), paused(0, 0, 600)];
+  expect(told).toEqual([false, true, false, false]);
   vi.useRealTimers();
 });
 
-test("a file has the age of its title, also without network", async () => {
+test("a file has the age of its title, also without network or a key", async () => {
   const open = vi.fn(async () => {});
   globalThis.rec = { open } as unknown as typeof globalThis.rec;
   globalThis.appx = { webGet: async () => down };
   Object.assign(S.o, { kidsAge: 12, ageC: { f: 16 } });
+  S.tmdb = "";
   code = null;
   C.playFile!("Le Phare (2019).mp4", "Le Phare (2019)");
   await vi.waitFor(() => expect(asked).toHaveLength(1));
@@ -248,7 +271,7 @@ test("a recording that a child's time has cut goes on where it was", async () =>
   C.playFile!(file, "Canal Piou");
   await vi.waitFor(() => expect(open).toHaveBeenCalledOnce());
   Object.assign(S.o, { kidsMin: 1 });
-  const over = screenTime();
+  const over = pass(60);
   await choose("Un adulte accorde 30 minutes");
   await over;
   await vi.waitFor(() => expect(open.mock.calls).toEqual(Array(2).fill([file, 300])));
@@ -265,7 +288,7 @@ test("channels side by side that a child's time has cut come back, and so does t
   ]) {
     Object.assign(S.o, { kidsMin: 1, st: {}, stBonus: {} });
     setPlaying({ kind: "live", ...how });
-    const over = screenTime();
+    const over = pass(60);
     await choose("Un adulte accorde 30 minutes");
     await over;
   }

@@ -1,16 +1,16 @@
-import { trueDate, trueNow } from "../../common/account/truetime";
+import { trueNow } from "../../common/account/truetime";
+import { agesFor } from "../../common/people/ages";
+import { addMinutes, countMinutes, minutesOf } from "../../common/people/minutes";
 import { isPaused, tellPlayer } from "../../common/playing/hostplayer";
-import { getJson } from "../../common/titles/webservices";
 import { hear } from "../../js/changes";
 import { isLive } from "../../js/lib/itemrules";
-import { addMinute, minutesLeft, moreMinutes, titleAge } from "../../js/lib/kids";
 import { letters } from "../../js/lib/names";
 import { resumeFrom } from "../../js/lib/resume";
 import { recordingAt } from "../../js/lib/streams";
-import type { CatalogItem, ItemId } from "../../js/types/catalog";
+import type { CatalogItem } from "../../js/types/catalog";
 import { sleep } from "../../js/util";
 import { C } from "../ctx";
-import { D, getPos, mayShow, nameOf, opt, S, setOpt, titleOf } from "../data";
+import { D, getPos, mayShow, nameOf, S, setOpt, titleOf } from "../data";
 import {
   curfewBlocked,
   curfewMsg,
@@ -29,13 +29,14 @@ declare module "../ctx" {
   interface TvCtx {
     /** Nothing may play by itself now: it is bedtime, or a child's time is over. */
     barred?(): boolean;
+    /** Nor may this title while a child watches and it is made for older ones. That may take seconds to learn. */
+    suits?(c: CatalogItem): Promise<boolean>;
     /** Plays a file of the recorder, under the name of what was recorded. */
     playFile?(file: string, name: string): void;
   }
 }
 
-const day = () => ({ kidsMin: opt("kidsMin"), st: opt("st"), stBonus: opt("stBonus") });
-const minutes = (): number => minutesLeft(day(), curId(), trueDate());
+const minutes = (): number => minutesOf(curId());
 
 const barred = (): boolean => curfewBlocked() || (kids() && !minutes());
 
@@ -56,7 +57,7 @@ export async function makeRoom(): Promise<void> {
 // A child's day
 
 async function grant(): Promise<void> {
-  if (await mayDo("moreMinutes")) void setOpt("stBonus", moreMinutes(day(), curId(), trueDate()));
+  if (await mayDo("moreMinutes")) addMinutes(curId());
 }
 
 /** A child's time is over: an adult may add to it, or somebody else watches. */
@@ -96,38 +97,13 @@ async function cutShort(): Promise<void> {
   if (was && !playing() && curId() === who && minutes()) goOn(was);
 }
 
-/** Counts a minute that a child has watched. */
-export function screenTime(): unknown {
-  if (!kids() || !opt("kidsMin") || !playing() || isPaused()) return;
-  void setOpt("st", addMinute(opt("st"), curId(), trueDate()));
-  const left = minutes();
-  if (left === 5) tellPlayer({ note: true, msg: "Plus que 5 minutes de télévision aujourd'hui", long: true });
-  return left ? undefined : cutShort();
-}
-
-/** The minimum age of a title; null when nobody knows it, or can be asked now. */
-async function ageOf(c: CatalogItem): Promise<number | null> {
-  const ages = opt("ageC");
-  const known = { ages, get: (id: ItemId) => D.byId.get(id), name: nameOf };
-  const age = await titleAge(c, known, getJson, S.tmdb).catch(() => undefined);
-  // What another device sent is no title of the catalogue: it comes with another id each time.
-  if (age !== undefined && !Object.hasOwn(ages, c.id) && D.byId.has(c.id))
-    void setOpt("ageC", { ...opt("ageC"), [c.id]: age });
-  return age ?? null;
-}
-
-const hasAge = (c: CatalogItem): boolean => !!opt("kidsAge") && !!S.tmdb && !isLive(c);
-
-/** Without network every title may begin, but none for older ones goes on when there is one again. */
-async function askAgain(): Promise<void> {
-  const was = playing();
-  if (!was || !kids() || !hasAge(was.c)) return;
-  if (!D.byId.has(was.c.id) || Object.hasOwn(opt("ageC"), was.c.id)) return;
-  const age = await ageOf(was.c);
-  if ((age ?? 0) <= opt("kidsAge") || playing() !== was) return;
-  await makeRoom();
-  goOn(was);
-}
+/** Counts what a child watches. */
+export const screenTime = countMinutes({
+  child: () => (kids() ? curId() : undefined),
+  plays: () => !!playing() && !isPaused(),
+  few: () => tellPlayer({ note: true, msg: "Plus que 5 minutes de télévision aujourd'hui", long: true }),
+  over: cutShort,
+});
 
 /** Only what takes longer than this, ms, says that it is loading. */
 const SILENT = 300;
@@ -135,8 +111,8 @@ const SILENT = 300;
 /** Says that an age is on its way. */
 let wait: BusyHandle | undefined;
 
-/** The same as long as the viewer waits for it. Back, another screen, or what he starts meanwhile, is what he wants. */
-async function awaitedAge(c: CatalogItem, isOver: () => boolean): Promise<number | null | undefined> {
+/** False when the viewer no longer waits: Back, another screen, or what he starts meanwhile, is what he wants. */
+async function waits(age: Promise<unknown>, isOver: () => boolean): Promise<boolean> {
   // Whoever asks may close a dialog right after.
   await Promise.resolve();
   wait?.done();
@@ -147,11 +123,29 @@ async function awaitedAge(c: CatalogItem, isOver: () => boolean): Promise<number
   const slow = setTimeout(() => {
     if (!was && !hasLeft()) wait = mine = busy("Chargement…", () => (stopped = true));
   }, SILENT);
-  const age = await ageOf(c);
+  await age;
   clearTimeout(slow);
   mine?.done();
-  return stopped || hasLeft() ? undefined : age;
+  return !stopped && !hasLeft();
 }
+
+const ages = agesFor({
+  child: kids,
+  plays() {
+    const was = playing();
+    const stop = async () => {
+      if (playing() !== was) return;
+      await makeRoom();
+      goOn(was!);
+    };
+    return was ? { c: was.c, stop } : undefined;
+  },
+  waits,
+  async asks(c, age) {
+    if (pinSet()) await makeRoom();
+    return mayDo("older", titleOf(c), age);
+  },
+});
 
 /** `isOver`: something else was asked for meanwhile. */
 async function forChild(c: CatalogItem | null | undefined, isOver: () => boolean): Promise<boolean> {
@@ -161,12 +155,7 @@ async function forChild(c: CatalogItem | null | undefined, isOver: () => boolean
     if (!kids()) return true;
     if (!minutes()) return false;
   }
-  if (!c || !hasAge(c)) return true;
-  const age = await awaitedAge(c, isOver);
-  if (age === undefined) return false;
-  if (age === null || age <= opt("kidsAge")) return true;
-  if (pinSet()) await makeRoom();
-  return mayDo("older", titleOf(c), age);
+  return !c || ages.mayWatch(c, isOver);
 }
 
 // What is locked
@@ -242,8 +231,7 @@ function playFile(file: string, name: string): void {
 }
 
 export function installGate(): void {
-  Object.assign(C, { gate, barred, playFile });
+  Object.assign(C, { gate, barred, suits: ages.suits, playFile });
   // The small picture of a channel has no end of its own.
   hear("minute", () => barred() && C.previewStop());
-  hear("minute", () => void askAgain());
 }

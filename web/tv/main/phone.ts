@@ -11,7 +11,7 @@ import { mine } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { HostEvents } from "../../js/types/host";
 import type { RemoteChannel, RemoteState } from "../../js/types/remote";
-import { debounce, sleep } from "../../js/util";
+import { debounce, hash, sleep } from "../../js/util";
 import { C } from "../ctx";
 import { D, favs, isFav, liveUrls, nameOf, nowOf, opt, S, srcOf, titleOf, zapFrom } from "../data";
 import { takeBackup } from "../maint";
@@ -98,7 +98,8 @@ function goOn({ url, name = "", live, type, pos = 0, dur = 0, from }: HostEvents
     if (film) return C.playVod(film, at);
   }
   const other: CatalogItem = {
-    id: `h${Date.now()}`,
+    // What is known of it, such as for whom it is made, is known the next time too.
+    id: `h${hash(url)}`,
     name: name || (live ? "Chaîne" : ""),
     url,
     type: live ? "live" : type === "serie" ? "serie" : "film",

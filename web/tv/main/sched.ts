@@ -96,7 +96,7 @@ async function byItself(name: string, f: () => unknown): Promise<void> {
 const TIMERS: readonly [ms: number, name: string, f: () => unknown][] = [
   [10_000, "temps de lecture", watchedTime],
   [10_000, "horloge", clock],
-  [MINUTE, "temps d'écran", screenTime],
+  [5000, "temps d'écran", screenTime],
   [2 * MINUTE, "sport", () => C.sportTick?.()],
   [6 * HOUR, "guide", checkGuide],
 ];

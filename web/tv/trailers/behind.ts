@@ -7,10 +7,11 @@ import { lessMotion } from "../../js/lib/still";
 import type { TrailerList } from "../../js/lib/trailer";
 import { ytWarm } from "../../js/lib/ytwarm";
 import type { CatalogItem } from "../../js/types/catalog";
+import { C } from "../ctx";
 import { opt, titleOf } from "../data";
 import { tip } from "../tips";
 import { $, type Layer } from "../ui";
-import { trailersOf } from "./find";
+import { ownTrailersOf } from "./find";
 
 type Outcome = "ok" | "none" | "blocked" | "stuck";
 
@@ -74,8 +75,10 @@ export class BgTrailer {
     if (!live.has(this)) return;
     ytWarm();
     $(".bd", this.sheet.el)?.after(this.box);
-    this.list = await trailersOf(this.c);
+    const list = await ownTrailersOf(this.c);
     if (!live.has(this)) return;
+    if (!list) return this.stop();
+    this.list = list;
     if (this.list.length) this.time("trList");
     this.load("none");
   }
@@ -192,3 +195,4 @@ export const bgTrailer = (sheet: Layer, c: CatalogItem): BgTrailer | null =>
 export function stopTrailers(): void {
   for (const trailer of live) trailer.stop();
 }
+hear("minute", () => C.barred?.() && stopTrailers());

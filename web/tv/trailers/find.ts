@@ -5,6 +5,7 @@ import { backdropOf } from "../../js/lib/fiche";
 import { titleInfo } from "../../js/lib/title";
 import type { TrailerList } from "../../js/lib/trailer";
 import type { CatalogItem } from "../../js/types/catalog";
+import { C } from "../ctx";
 import { imgSrc, opt, S, seriesInfo, titleOf, vodInfo, yearOf } from "../data";
 import { lite, lowMem } from "../theme";
 import { preImg } from "../ui";
@@ -23,6 +24,13 @@ export const infoOf = async (c: CatalogItem) =>
 export function trailersOf(c: CatalogItem): Promise<TrailerList> {
   const { title, year, serie } = sought(c);
   return seekTrailers({ name: c.name, title, year, idYear: year, serie, info: () => infoOf(c) });
+}
+
+/** Those that may play by themselves to whoever watches now. Nothing at bedtime, or of a title that isn't for him. */
+export async function ownTrailersOf(c: CatalogItem): Promise<TrailerList | undefined> {
+  if (C.barred?.()) return;
+  const [list, suits = true] = await Promise.all([trailersOf(c), C.suits?.(c)]);
+  return suits && !C.barred?.() ? list : undefined;
 }
 
 /** What TMDB's service tells to those who have a key; else nothing is asked. It never rejects. */

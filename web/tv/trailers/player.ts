@@ -53,7 +53,7 @@ class TrailerPlayer extends Layer {
   private deaf?: () => void;
 
   constructor(
-    name: string,
+    private readonly name: string,
     private readonly list: readonly TrailerEntry[],
   ) {
     super(
@@ -168,7 +168,14 @@ class TrailerPlayer extends Layer {
   }
 
   private go(step: 1 | -1): void {
-    const { length } = this.list;
+    const { name, list } = this;
+    // Bedtime has begun: an adult may go on, as with films.
+    if (C.barred?.()) {
+      popLayer(this);
+      C.gate?.(() => trailerPlayer(name, list));
+      return;
+    }
+    const { length } = list;
     this.k = (this.k + step + length) % length;
     this.load();
   }

@@ -14,6 +14,7 @@ import { groupNamed, imgSrc, isFav, S, titleOf, yearOf } from "../../data";
 import { type BgTrailer, backdropSrc, bgTrailer, trailerPlayer, trailersOf } from "../../trailers";
 import { $, fitRow, isTop, Layer, Menu, popLayer, pushLayer, toast } from "../../ui";
 import { favourite, later } from "../items";
+import { gated } from "../play";
 import { cleanPoster, morePlot, tmdbExtra } from "./art";
 import { showCast } from "./cast";
 import { likeAsk, OPINIONS } from "./opinion";
@@ -195,10 +196,13 @@ export abstract class Sheet extends Layer {
     ];
   }
 
-  /** The trailer over the whole screen. */
-  private async watch(): Promise<void> {
+  /** The trailer over the whole screen. Parents have the same say in it as in the title. */
+  private watch(): void {
     if (!globalThis.yt) return toast("Bande-annonce indisponible");
-    this.trailer?.stop();
+    gated(() => this.search())(this.c);
+  }
+
+  private async search(): Promise<void> {
     toast("Recherche de la bande-annonce…");
     const list = await trailersOf(this.c);
     if (!isTop(this) || C.isPlaying?.()) return;

@@ -1,0 +1,60 @@
+import { hear } from "../../js/changes";
+import { isLive } from "../../js/lib/itemrules";
+import { titleAge } from "../../js/lib/kids";
+import { opt, S, setOpt } from "../../js/store";
+import type { CatalogItem } from "../../js/types/catalog";
+import { catalogue } from "../catalogue";
+import { hasKey } from "../titles/tmdb";
+import { getJson } from "../titles/webservices";
+
+/* The age that a title is made for, and what a child may watch of those for older ones. */
+
+const isKnown = (c: CatalogItem): boolean => Object.hasOwn(opt("ageC"), c.id);
+
+/** Without a key that works only what is known already counts. */
+const ask: typeof getJson = (url) => (hasKey() ? getJson(url) : Promise.reject(new Error("no key")));
+
+/** The minimum age of a title, null when it has none. Nothing while nobody answers: that says nothing of the title. */
+async function ageOf(c: CatalogItem): Promise<number | null | undefined> {
+  const known = { ages: opt("ageC"), get: catalogue.get, name: catalogue.name };
+  const age = await titleAge(c, known, ask, S.tmdb).catch(() => undefined);
+  if (age !== undefined && !isKnown(c)) void setOpt("ageC", { ...opt("ageC"), [c.id]: age });
+  return age;
+}
+
+/** What a face tells of its viewer. */
+export interface Viewer {
+  /** A child watches. */
+  child(): boolean;
+  /** The title that plays, for an episode its series, and how to stop it and ask again all that is asked before it. */
+  plays(): { c: CatalogItem; stop(): unknown } | undefined;
+  /** Shows that an answer is on its way. False once the viewer wants something else. */
+  waits(answer: Promise<unknown>, isOver: () => boolean): Promise<boolean>;
+  /** Asks an adult for the code. */
+  asks(c: CatalogItem, age: number): Promise<boolean>;
+}
+
+export function agesFor({ child, plays, waits, asks }: Viewer) {
+  const counts = (c: CatalogItem): boolean => child() && !!opt("kidsAge") && !isLive(c);
+  const isOlder = (age?: number | null): age is number => (age ?? 0) > opt("kidsAge");
+
+  /** Without network every title may begin, but none for older ones goes on when there is one again. */
+  async function askAgain(): Promise<void> {
+    const now = plays();
+    if (now && counts(now.c) && !isKnown(now.c) && isOlder(await ageOf(now.c))) await now.stop();
+  }
+  hear("minute", () => void askAgain());
+
+  return {
+    /** Whether the one who watches may watch this, and still wants to. A title for older ones asks for the code. */
+    async mayWatch(c: CatalogItem, isOver = () => false): Promise<boolean> {
+      if (!counts(c)) return true;
+      const answer = ageOf(c);
+      if (!(await waits(answer, isOver))) return false;
+      const age = await answer;
+      return !isOlder(age) || asks(c, age);
+    },
+    /** The same for what plays by itself: nobody is asked for a code. */
+    suits: async (c: CatalogItem): Promise<boolean> => !counts(c) || !isOlder(await ageOf(c)),
+  };
+}
