@@ -17,7 +17,7 @@ import { newPin } from "./lib/pin";
 import { readDoc } from "./lib/syncdoc";
 import { alive } from "./lib/syncshared";
 import { breathe } from "./pacing";
-import { renameMe } from "./profiles";
+import { renameMe, switchTo } from "./profiles";
 import {
   exportData,
   type Options,
@@ -223,6 +223,34 @@ test("whoever writes to a shared folder opens no child's profile that a code pro
     folder.text = "";
   }
 });
+
+test.each([
+  [false, ["Principal", "Léa"], ["x1", "x2"]],
+  [true, ["Principal"], undefined],
+])(
+  "a profile that was removed elsewhere while it is used goes only with its user's word: %s",
+  async (goes, people, fav) => {
+    const lea = { id: "p1", name: "Léa", color: "#3da9ff", kids: false };
+    reset({ ch: [one, two], profiles: [...S.profiles, lea], fav: ["x1"], prof: "p1" });
+    await setOpt("likes", { "p1\u0001une|": 1 });
+    await sync(account);
+    const { profiles } = account.doc;
+    const removed = profiles.map((p) => (p.id === "p1" ? { ...p, del: Date.now() } : p));
+    account.text = JSON.stringify({ ...account.doc, profiles: removed });
+    await sync(account);
+    expect(texts(".toast").at(-1)).toContain("« Léa » a été supprimé sur un autre appareil");
+    S.fav = [...S.fav, "x2"];
+    const switched = switchTo("p0");
+    await vi.waitFor(() => expect($("#askT")!.textContent).toContain("Garder le profil"));
+    if (goes) await answer();
+    else $("#askC")!.click();
+    expect([await switched, S.prof, S.profiles.map((p) => p.name)]).toEqual([true, "p0", people]);
+    await sync(account);
+    const kept = account.doc.profiles.find((p) => p.name === "Léa" && !p.del);
+    expect([kept?.id === "p1", kept && account.doc.data[kept.id]!.fav]).toEqual([false, fav]);
+    if (kept) expect(opt("likes")).toEqual({ [`${kept.id}\u0001une|`]: 1 });
+  },
+);
 
 test("what this device refused comes once it is wanted", async () => {
   await sync(account);

@@ -164,7 +164,7 @@ test("a child finds what is made for children, and its own", async () => {
   open();
   await rested();
   expect(titles()).toEqual(["À voir plus tard", "Chaînes pour les enfants", "Films et dessins animés"]);
-  expect(cards("À voir plus tard")).toEqual(["film 3"]);
+  expect(cards("À voir plus tard")).toEqual(["film 2", "film 3"]);
   expect(cards("Chaînes pour les enfants")!.slice(0, 2)).toEqual(["live 5", "live 1"]);
   expect(cards("Films et dessins animés")!.every((name) => Number(name!.slice(5)) % 2)).toBe(true);
 });

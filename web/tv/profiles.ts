@@ -1,9 +1,12 @@
+import { hearRemoved } from "../common/people/removed";
 import { tell } from "../js/changes";
+import { freeMoment } from "./calm";
 import { C } from "./ctx";
 import { fetchGPhoto } from "./profiles/avatar";
 import { pickProfile } from "./profiles/choose";
 import { asks, mayDo } from "./profiles/lock";
-import { profiles } from "./profiles/who";
+import { profiles, removed } from "./profiles/who";
+import { toast } from "./ui";
 
 export { avatarName, avHtml, fetchGPhoto, gPhoto, person, pickAvatar } from "./profiles/avatar";
 export { beginWith, manageProfiles, newProfile, onSwitch, pickProfile, switchTo } from "./profiles/choose";
@@ -47,5 +50,9 @@ export function installProfiles(): void {
     tell("cover");
     return C.entering;
   };
+  hearRemoved(removed, async (text) => {
+    await freeMoment();
+    if (removed()) toast(text, "warn", 15_000);
+  });
   setTimeout(() => profiles().some((p) => p.av === "@g") && fetchGPhoto(), 15_000);
 }

@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
 import "../css/tv.css";
+import { choose } from "../../test/choose";
 import { Account } from "../../test/gsync";
 import { ANN, CHANGES, type House, move, SILENT } from "../../test/panels";
 import { read } from "../../test/read";
@@ -345,6 +346,43 @@ test("a profile that is removed on one television leaves the others, but for who
   expect([names(), S.fav, told("p1")]).toEqual([["p0", "p1"], ["x1"], undefined]);
   follow("p0");
   expect([names(), S.tvPd]).toEqual([["p0"], {}]);
+});
+
+test.each([
+  ["Garder", ["p0", "Léa"], ["x1", "x2"]],
+  ["Supprimer", ["p0"], undefined],
+])("a profile that was removed elsewhere while it is used: « %s »", async (answer, people, fav) => {
+  const family = ["p0", "p1"].map((id) => ({
+    id,
+    name: id === "p1" ? "Léa" : id,
+    color: "#3da9ff",
+    kids: false,
+  }));
+  for (const home of ["salon", "chambre"]) {
+    at(home);
+    void setOpts({ gProfiles: family });
+    if (home === "chambre") follow("p1");
+    toggleFav("x1");
+    await syncNow();
+  }
+  at("salon");
+  dropProfile("p1");
+  await syncNow();
+  at("chambre");
+  await syncNow();
+  await vi.waitFor(() => expect(said()).toContain("« Léa » a été supprimé sur un autre appareil"));
+  toggleFav("x2");
+  const switched = switchTo("p0");
+  await vi.waitUntil(() => depth() > 1);
+  await choose(answer);
+  expect([await switched, cur().id]).toEqual([true, "p0"]);
+  await vi.waitUntil(() => !SY.busy);
+  await syncNow();
+  at("salon");
+  await syncNow();
+  expect(profiles().map((p) => p.name)).toEqual(people);
+  const [, kept] = profiles();
+  expect([kept?.id === "p1", kept && [...told(kept.id).fav!].sort()]).toEqual([false, fav]);
 });
 
 test("a profile that an older version left here has nothing of the one in use", async () => {

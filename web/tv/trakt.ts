@@ -4,6 +4,7 @@ import {
   codeTyped,
   hasApp,
   importOften,
+  isOwner,
   importList as readList,
   sendSeen,
   signOut,
@@ -29,7 +30,7 @@ async function finish(code: DeviceCode): Promise<void> {
   try {
     if (!(await codeTyped(code))) return;
     toast("Trakt connecté", "ok");
-    await importList(true);
+    if (isOwner()) await importList(true);
   } catch (e) {
     failed(e);
   }
@@ -73,7 +74,9 @@ export async function importList(byHand: boolean): Promise<void> {
   if (!traktOn()) return void (byHand && toast("Connectez d'abord Trakt", "warn"));
   try {
     if (D.quick) await D.fullP;
-    const { added } = await readList([...D.film, ...D.serie], byHand);
+    const done = await readList([...D.film, ...D.serie], byHand);
+    if (!done) return;
+    const { added } = done;
     if (added) C.syncSoon?.(2500);
     if (added || byHand)
       toast(`Trakt : ${added} titre${s(added)} ajouté${s(added)} à « À voir plus tard »`, "ok");

@@ -21,9 +21,13 @@ import { decPw, encPw, mine, opt, S, saveNow, setOpt, setOpts, unasked } from ".
 import type { CatalogItem } from "../../js/types/catalog";
 import type { Watched } from "../../js/types/changes";
 import { sleep } from "../../js/util";
+import { viewer } from "../people/viewer";
 import { webReq } from "../sources/webreq";
 
-/* The user's Trakt account on this device: what he watches goes there, what he wants to watch comes from there. */
+/*
+ * The user's Trakt account on this device: what he watches goes there, what he wants to watch comes from there. It is
+ * that of one profile: while another one watches, only what he asks for is done.
+ */
 
 const clear = (kept: string): string => decPw(kept).trim();
 
@@ -36,8 +40,8 @@ function config(): TraktConfig {
   return { ...app(), t: t?.at ? { ...t, at: decPw(t.at), rt: decPw(t.rt) } : null };
 }
 
-function keep(t: TraktToken): void {
-  void setOpt("trakt", { ...t, at: encPw(t.at), rt: encPw(t.rt) });
+function keep(t: TraktToken, by: string): void {
+  void setOpt("trakt", { ...t, by, at: encPw(t.at), rt: encPw(t.rt) });
   saveNow();
 }
 
@@ -48,12 +52,25 @@ const request: TraktRequest = async (...about) => {
 };
 
 /** A sign-in that was renewed while the user signed out stays out. */
-const renewed = (t: TraktToken): void => void (traktOn() && keep(t));
+const renewed = (t: TraktToken): void => void (traktOn() && keep(t, owner()));
 
 /** What the user reads when something failed. */
 export const whyNot = (e: unknown): string => (e as Error).message.replace(/^(?!Trakt :)/, "Trakt : ");
 
 export const traktOn = (): boolean => !!opt("trakt")?.at;
+
+/** The profile that connected. Older versions didn't note it, but which one got the list first. */
+const owner = (): string => opt("trakt")?.by ?? Object.keys(opt("traktGot"))[0] ?? "p0";
+
+/** Whether the one who connected watches. */
+export const isOwner = (): boolean => owner() === viewer();
+
+/** Leaves the account to the profile that takes the place of another one. */
+export function passTrakt(from: string, to: string): void {
+  const [sign, got] = [opt("trakt"), opt("traktGot")];
+  if (sign && owner() === from) void setOpt("trakt", { ...sign, by: to });
+  if (got[from]) void setOpt("traktGot", { ...got, [to]: got[from] });
+}
 
 /** True when nothing is missing to sign in. */
 export function hasApp(): boolean {
@@ -74,6 +91,8 @@ export const askCode = (): Promise<DeviceCode> => deviceCode(webReq, app().id);
 /** Settles once the user has typed the code: with true; with false when time ran out, or `over` says so. */
 export async function codeTyped(code: DeviceCode, over = (): boolean => false): Promise<boolean> {
   const { device_code, expires_in = 600, interval = 5 } = code;
+  // Somebody else may watch by the time it is typed.
+  const who = viewer();
   const end = Date.now() + expires_in * 1000;
   while (Date.now() < end) {
     await sleep(Math.max(5, interval) * 1000);
@@ -81,7 +100,7 @@ export async function codeTyped(code: DeviceCode, over = (): boolean => false): 
     const { id, sec } = app();
     const token = await pollToken(webReq, id, sec, device_code);
     if (!token) continue;
-    keep(token);
+    keep(token, who);
     return true;
   }
   return false;
@@ -102,11 +121,11 @@ let queue: Seen[] = [];
 const queued = new Set<string>();
 let timer: ReturnType<typeof setTimeout> | undefined;
 
-/** Sends what is seen to its end, each address once. `find` knows what Trakt is told of it. */
+/** Sends what its owner sees to its end, each address once. `find` knows what Trakt is told of it. */
 export function sendSeen(find: (watched: Watched) => TraktSeen | null): void {
   hear("watched", (watched) => {
     const { url } = watched;
-    if (!url || !traktOn()) return;
+    if (!url || !traktOn() || !isOwner()) return;
     const known = queued.has(url) || Object.hasOwn(opt("traktSent"), url);
     const about = known ? null : find(watched);
     if (about) {
@@ -147,21 +166,23 @@ async function send(): Promise<void> {
 /**
  * Adds what stands on the user's list at Trakt, and is among `items` and shown, to "watch later". What was found there
  * before comes again only `byHand`: he may have taken it out. Gives how many were added, and how many titles of the
- * list aren't there.
+ * list aren't there; nothing when it would have filled the list of somebody else.
  */
 export async function importList(
   items: readonly CatalogItem[],
   byHand: boolean,
   shown?: (c: CatalogItem) => boolean,
-): Promise<{ added: number; missing: number }> {
+): Promise<{ added: number; missing: number } | undefined> {
+  const profile = viewer();
+  if (!byHand && !isOwner()) return;
   const { titles, whole } = await watchlist(request, config(), renewed);
   // Working out what each title is compared by takes long, once.
   await inSlices(items, vodKeyOf);
+  if (viewer() !== profile) return;
   const found = matchCatalog(items, titles, shown);
   const titleOf = (c: CatalogItem) => titlePart(vodKeyOf(c));
   const got = opt("traktGot");
   // Each profile has a list, that of a television too.
-  const profile = opt("gProf") || S.prof;
   const known = new Set(got[profile]);
   // On another device, maybe: the account knows. What was taken out long before may be wished for again.
   const marks = opt("gDated") ? opt("gLi") : S.li;
@@ -183,7 +204,8 @@ export async function importList(
 
 /** Has the list imported when that was last done six hours ago: `ms` from now, and as time goes on. */
 export function importOften(ms: number, run: () => unknown): void {
-  const ifDue = unasked(() => traktOn() && Math.abs(Date.now() - opt("traktImp")) > 6 * HOUR && run());
+  const isDue = () => Math.abs(Date.now() - opt("traktImp")) > 6 * HOUR;
+  const ifDue = unasked(() => traktOn() && isOwner() && isDue() && run());
   setTimeout(ifDue, ms);
   setInterval(ifDue, HOUR);
 }

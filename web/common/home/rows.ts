@@ -82,6 +82,8 @@ export interface Way {
   keepsDead?: true;
   /** Cards in the rows of what was put aside, at most. */
   most?: { later: number; mylist: number };
+  /** What a child put aside to watch later stands there, whatever it is labelled. */
+  allLater?: true;
   /** Favourite films stand before series. */
   filmsFirst?: true;
   /** The catalogue's first items stand where nothing is new, or one's own. */
@@ -176,7 +178,8 @@ export function homeRows(way: Way) {
   // Titles
 
   const mine = (ids: Iterable<ItemId>): CatalogItem[] => shown(ids, (c) => isTitle(c) && fits(c));
-  const later = (): CatalogItem[] => mine(laterIds(S)).slice(0, way.most?.later);
+  const aside = (): CatalogItem[] => (way.allLater ? shown(laterIds(S)) : mine(laterIds(S)));
+  const later = (): CatalogItem[] => aside().slice(0, way.most?.later);
 
   /** What the user put aside, but for what its own row shows. */
   function myList(): CatalogItem[] {
@@ -184,7 +187,7 @@ export function homeRows(way: Way) {
     const above = new Set(apart ? later() : []);
     const loved = mine(way.loved());
     if (way.filmsFirst) loved.sort((a, b) => Number(a.type === "serie") - Number(b.type === "serie"));
-    return [...new Set([...(apart ? [] : mine(laterIds(S))), ...loved])]
+    return [...new Set([...(apart ? [] : aside()), ...loved])]
       .filter((c) => !above.has(c))
       .slice(0, way.most?.mylist);
   }

@@ -114,6 +114,22 @@ test("a mark under the key that a title had before still counts, and goes when i
   expect(store.opt("likes")).toEqual({ "oak|2025": -1 });
 });
 
+test("each profile has its own marks, and keeps them under another id", async () => {
+  await recs.recsOf(item(LIKED));
+  await store.setOpt("likes", { "oak|2025": 1 });
+  recs.setLike(item(LIKED), 1);
+  const because = () => recs.homeRecs([], offer()).because.map(({ it }) => it.id);
+  expect(because()).toEqual(["v1010"]);
+  store.S.prof = "p1";
+  expect([because(), recs.likeOf(item(LIKED)), recs.setLike(item(LIKED), -1)]).toEqual([[], 0, -1]);
+  recs.passLikes("p1", "p2");
+  const marks = ["p0", "p1", "p2"].map((id) => {
+    store.S.prof = id;
+    return recs.likeOf(item(LIKED));
+  });
+  expect(marks).toEqual([1, 0, -1]);
+});
+
 test("a like counts like a view, and leaving early doesn't", async () => {
   await recs.recsOf(item(LIKED));
   const early = { ...watched(LIKED), p: { t: 300, d: 7200, at: 0 } };

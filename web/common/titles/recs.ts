@@ -13,6 +13,6 @@ export {
   surprise,
   type WatchedEntry,
 } from "./recs/home";
-export { likeOf, SAID, setLike } from "./recs/likes";
+export { likeOf, passLikes, SAID, setLike } from "./recs/likes";
 export { type News, newTitles, popRanks } from "./recs/news";
 export { type Offer, offerTo, titles } from "./recs/offer";

@@ -4,7 +4,7 @@ import { visit } from "../../../test/outside/remote";
 import { TRAKT_APP, WANTED } from "../../../test/outside/trakt";
 import { read } from "../../../test/read";
 import type { Ctx } from "../app/ctx";
-import { decPw, opt, S, setOpts, setPos } from "../store";
+import { decPw, opt, S, setOpts, setPos, switchProfile } from "../store";
 import { $ } from "../util";
 import { start } from "./trakt";
 
@@ -117,6 +117,30 @@ test("what is seen to its end goes to Trakt once, also when the first sending fa
       shows: [{ title: "Les Marées", seasons: [{ number: 2, episodes: [{ number: 3 }] }] }],
     },
   ]);
+});
+
+test("while another profile watches, nothing comes or goes but what it asks for", async () => {
+  await connected();
+  await vi.waitUntil(() => S.lists.length);
+  S.profiles = [...S.profiles, { id: "p1", name: "Léo", color: "", kids: true }];
+  // Asked for by one, the answer comes to the other.
+  S.lists = [];
+  const late = ctx.Trakt.traktImport(true);
+  switchProfile("p1");
+  await late;
+  await setOpts({ traktImp: 0 });
+  const before = (await asked()).length;
+  await ctx.Trakt.traktImport(false);
+  setPos(FILM, 95, 100);
+  await wait(8000);
+  expect([S.lists, opt("traktSent"), (await asked()).length]).toEqual([[], {}, before]);
+  await ctx.Trakt.traktImport(true);
+  expect(S.lists).toMatchObject([{ ids: ["f1"] }]);
+  switchProfile("p0");
+  expect(S.lists).toEqual([]);
+  setPos(FILM, 95, 100);
+  await wait(8000);
+  await vi.waitUntil(() => Object.keys(opt("traktSent")).length);
 });
 
 test("an import that fails says so only to who asked for it", async () => {

@@ -5,6 +5,7 @@ import {
   hasApp,
   importList,
   importOften,
+  isOwner,
   sendSeen,
   signOut,
   traktOn,
@@ -71,7 +72,7 @@ export async function traktConnect(): Promise<void> {
   say("Connecté ✔");
   toast("Trakt connecté : vos films et épisodes vus y seront ajoutés", "ok");
   setTimeout(() => dialog.close(), 1200);
-  await traktImport(true);
+  if (isOwner()) await traktImport(true);
 }
 
 export function traktOff(): void {
@@ -85,7 +86,9 @@ export async function traktImport(byHand: boolean): Promise<void> {
   try {
     if (boot.partial) await whenFull();
     const both = [...catalogue.list("film"), ...catalogue.list("serie")];
-    const { added, missing } = await importList(both, byHand, catalogue.visible);
+    const done = await importList(both, byHand, catalogue.visible);
+    if (!done) return;
+    const { added, missing } = done;
     if (added) sync.soon(2500);
     if (!added && !byHand) return;
     toast(

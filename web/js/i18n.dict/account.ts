@@ -2,6 +2,19 @@ import type { Entry } from "../lib/translate";
 
 /* The account, what follows between devices, and what devices say of themselves. */
 export default [
+  // A profile that another device has removed
+  ["Garder le profil « {1} » ?", "Keep the profile “{1}”?", "Profiel ‘{1}’ behouden?"],
+  [
+    "Il a été supprimé sur un autre appareil. Si vous le gardez, il devient un nouveau profil, avec ses favoris et son historique.",
+    "It was deleted on another device. If you keep it, it becomes a new profile, with its favourites and history.",
+    "Het is op een ander toestel verwijderd. Als u het behoudt, wordt het een nieuw profiel, met zijn favorieten en geschiedenis.",
+  ],
+  [
+    "Le profil « {1} » a été supprimé sur un autre appareil. Vous pourrez le garder quand vous changerez de profil.",
+    "The profile “{1}” was deleted on another device. You can keep it when you switch profiles.",
+    "Het profiel ‘{1}’ is op een ander toestel verwijderd. U kunt het behouden wanneer u van profiel wisselt.",
+  ],
+
   // Signing in with Google
   ["Se connecter avec Google", "Sign in with Google", "Aanmelden met Google"],
   ["Se reconnecter avec Google", "Sign in with Google again", "Opnieuw aanmelden met Google"],

@@ -36,7 +36,7 @@ export const MARKS = {
 } as const;
 const MARKED = Object.entries(MARKS) as [keyof typeof MARKS, string][];
 
-const ON_PC = ["renAt", "grenK", "profK", "profGone", "queue", ...Object.keys(MARKS)];
+const ON_PC = ["renAt", "grenK", "profK", "profF", "profGone", "queue", ...Object.keys(MARKS)];
 const ON_TV = ["tvh", "tvHid", "tvHidK", "tvPd", "sp"];
 const TV_OPTIONS = [
   ...["gRenK", "gGrenK", "gProfiles", "gProf", "gProfEd", "gDated", ...Object.values(MARKS)],

@@ -37,6 +37,16 @@ export function goneProfiles(list: readonly Profile[]): Set<string> {
   return new Set(gone.filter((p) => p !== needed).map((p) => p.id));
 }
 
+/** The profile with this id, when it was removed. */
+export const removedOf = (list: readonly Profile[], id: string): Profile | undefined =>
+  goneProfiles(list).has(id) ? list.find((p) => p.id === id) : undefined;
+
+/** A removed profile as a new one: the others never heard of it. */
+export const anew = ({ del, back: _, ...p }: Profile, now: number): Profile => ({
+  ...p,
+  id: `p${after(now, del).toString(36)}`,
+});
+
 /** The profiles of a device: those that it lists, and what it remembers of others. */
 export interface Household {
   profiles: Profile[];

@@ -1,7 +1,8 @@
 import { isShared } from "../../common/people/account";
+import { hearRemoved, KEEP, passOn } from "../../common/people/removed";
 import { hear, tell } from "../changes";
 import { sync } from "../devices";
-import { canGo, dropGone, forgetGone, newProfile, UNNAMED } from "../lib/profile";
+import { anew, canGo, dropGone, forgetGone, newProfile, removedOf, UNNAMED } from "../lib/profile";
 import { asIs } from "../lib/translate";
 import { curProfile, gestureAt, opt, S, save, saveNow, setOpt, switchProfile } from "../store";
 import type { Offered } from "../types/ctx";
@@ -26,6 +27,21 @@ function changed(): void {
   tell("profile");
 }
 
+/** The profile in use, when another device has removed it. */
+const removed = (): Profile | undefined => removedOf([...S.profiles, ...(S.profGone ?? [])], S.prof);
+
+/** Leaves the records in use to a new profile, in the place of the one that was removed. */
+function keepRemoved(): void {
+  const p = removed();
+  if (!p) return;
+  const next = anew(p, gestureAt());
+  S.profiles = [...S.profiles, next];
+  S.prof = next.id;
+  passOn(p.id, next.id);
+  dropGone(S);
+  sync.soon(1500);
+}
+
 /** Goes to another profile. False when its code, or that of the child who leaves, wasn't given. */
 export async function switchTo(id: string): Promise<boolean> {
   const from = curProfile();
@@ -34,8 +50,13 @@ export async function switchTo(id: string): Promise<boolean> {
   if (from.kids && !to.kids) {
     if (!(await mayDo("leaveChild"))) return false;
   } else if (to.lock && !(await mayDo("lockedProfile", to.name))) return false;
+  const gone = removed();
+  const { title, text: msg, no: ok, yes: cancel } = KEEP;
+  // A question that is closed loses nothing.
+  const drops = gone && (await ask({ title: title(gone), msg, ok, cancel, danger: true }));
   // Where a film was left belongs to who watched it.
   shell.stopAll();
+  if (!drops) keepRemoved();
   if (!switchProfile(id)) return false;
   toast(`Profil : ${to.name}`, "ok");
   return true;
@@ -43,8 +64,10 @@ export async function switchTo(id: string): Promise<boolean> {
 
 /** Goes to a child's profile that the account has brought. Whoever gives the code is back at once, and misses nothing. */
 export async function beginWith(child: Profile): Promise<void> {
-  const { id, kids } = curProfile();
-  if (kids) return;
+  if (curProfile().kids) return;
+  // Nobody can be asked now whether it stays.
+  keepRemoved();
+  const { id } = curProfile();
   const known = byId(child.id);
   if (known) Object.assign(known, child);
   else S.profiles = [...S.profiles, child];
@@ -115,6 +138,8 @@ async function edit(p: Profile): Promise<void> {
   if (lockShown()) return;
   // Each asks for a change: a question that is closed leaves all as it is.
   if (S.pin && p.id !== "p0") {
+    // The answer is to what was asked, whatever other devices say meanwhile.
+    const kids = !p.kids;
     const change = p.kids
       ? yes(
           "Profil adulte ?",
@@ -122,9 +147,10 @@ async function edit(p: Profile): Promise<void> {
           "Oui, adulte",
         )
       : yes("Profil enfant ?", `Définir « ${p.name} » comme profil enfant ?`, "Oui");
-    if (await change) Object.assign(p, { kids: !p.kids, kidsAt: gestureAt(p.kidsAt) });
+    if (await change) Object.assign(p, { kids, kidsAt: gestureAt(p.kidsAt) });
   }
   if (S.pin && !p.kids) {
+    const lock = !p.lock;
     const change = p.lock
       ? yes(
           "Déverrouiller ce profil ?",
@@ -136,7 +162,7 @@ async function edit(p: Profile): Promise<void> {
           `Demander le code PIN pour passer sur « ${p.name} » ?`,
           "Oui, verrouiller",
         );
-    if (await change) p.lock = !p.lock;
+    if (await change) p.lock = lock;
   } else p.lock = false;
   changed();
 }
@@ -243,4 +269,5 @@ export function init(ctx: Shell): void {
   );
   dialog().addEventListener("click", onClick);
   hear("profile", () => dialog().open && render());
+  hearRemoved(removed, (text) => toast(text, "warn", { ms: 15_000 }));
 }

@@ -211,8 +211,8 @@ const MORE = {
   gSecret: text("", secret),
   traktId: text("", secret),
   traktSecret: text("", secret),
-  /** The sign-in at Trakt, its two texts wrapped. It never leaves this device. */
-  trakt: record<TraktToken>(),
+  /** The sign-in at Trakt, its two texts wrapped, and the profile that it is of. It never leaves this device. */
+  trakt: record<TraktToken & { by?: string }>(),
   /** When each address was added to the history there, and when its list was last read. */
   traktSent: map<number>(),
   traktImp: tally(),

@@ -138,17 +138,41 @@ test("a device keeps what it refuses, and the others' records all the same", () 
   expect(written(S, last, remote).data["p0"]!.fav).toEqual(["x1", "x2"]);
 });
 
-test("a profile's name reaches the account when it is changed here, and only then", () => {
-  const S = pc();
-  const remote = { ...file({}, "Lea"), v: 1 as const, at: 1, app: "" };
-  const names = () => written(S, none, remote).profiles.map((p) => p.name);
-  stamp(S, none, view, NOW);
-  take(S, none, remote, view, options, NOW);
-  expect([S.profiles[0]!.name, names()]).toEqual(["Léa", ["Lea"]]);
-  S.profiles = [{ ...S.profiles[0]!, name: "Léana" }];
-  expect(names()).toEqual(["Léana"]);
-  wrote(S, written(S, none, remote).profiles);
-  expect(names()).toEqual(["Lea"]);
+test("what a profile is called, its face, colour and lock are the latest change's, at the account and in a folder", () => {
+  const places = { gdrive: file({}, "Léa"), folder: file({}, "Léa") };
+  const [both, phone, other] = [
+    pc(),
+    pc({ profiles: [{ id: "p0", name: "Principal", color: "#fff" }] }),
+    pc(),
+  ];
+  const run = (S: PcRecords, from: keyof typeof places) => {
+    stamp(S, none, view, NOW);
+    take(S, none, places[from], view, { ...options, from }, NOW);
+    const mine = { ...local(S, none, view), edited: edited(S, from), idx };
+    places[from] = finish(writing(mine, places[from], NOW));
+    wrote(S, places[from].profiles, from);
+  };
+  const all = () => {
+    for (let i = 0; i < 3; i++) {
+      run(phone, "gdrive");
+      run(both, "folder");
+      run(both, "gdrive");
+      run(other, "folder");
+    }
+    return [both, phone, other].map((S) => {
+      const { name, color, av = "", lock } = S.profiles[0]!;
+      return [name, color, av, lock].join();
+    });
+  };
+  const everywhere = (text: string) => [text, text, text];
+  expect(all()).toEqual(everywhere("Léa,,,false"));
+  Object.assign(phone.profiles[0]!, { name: "Léana", color: "#f00", av: "🚀", lock: true });
+  expect(all()).toEqual(everywhere("Léana,#f00,🚀,true"));
+  // Whoever writes to the folder gave no code: he opens his own device alone.
+  Object.assign(other.profiles[0]!, { name: "Lou", av: undefined, lock: false });
+  expect(all()).toEqual(["Lou,#f00,,true", "Lou,#f00,,true", "Lou,#f00,,false"]);
+  both.profiles[0]!.lock = false;
+  expect(all()).toEqual(everywhere("Lou,#f00,,false"));
 });
 
 test("a removed profile is gone everywhere but for who uses it, until a backup brings it back", () => {

@@ -33,7 +33,7 @@ import { ALL, adds, entryText, isForgotten, isTitle, mergeAll, mergeNames } from
 import type { ItemId } from "../types/catalog";
 import type { HistoryEntry } from "../types/playback";
 import type { FeatureState, ParkedProfile, Profile, ProfileRecords } from "../types/state";
-import type { ProfileData, Profiles, SyncDoc } from "../types/sync";
+import type { ProfileData, Profiles, SyncDoc, SyncTransport } from "../types/sync";
 
 /** How many recent channels a PC or phone tells the others. */
 const HIST_SYNC = 40;
@@ -45,7 +45,7 @@ const HIST_SYNC = 40;
  */
 export interface PcRecords
   extends ProfileRecords,
-    Pick<FeatureState, "renAt" | "grenK" | "ks" | "profK" | "profGone"> {
+    Pick<FeatureState, "renAt" | "grenK" | "ks" | "profK" | "profF" | "profGone"> {
   ren: Record<ItemId, string>;
   profiles: Profile[];
   prof: string;
@@ -67,6 +67,11 @@ export interface PcView extends Shelf {
   ownNames(type: string, name: string): readonly string[];
   item(id: ItemId): { n: string; live: boolean } | undefined;
 }
+
+type Place = SyncTransport["id"];
+
+/** Where the entries of the profiles are kept as each place holds them: what one says is news to the other. */
+const ENTRIES = { gdrive: "profK", folder: "profF" } as const satisfies Record<Place, keyof PcRecords>;
 
 /** Kinds of records that this device keeps as they are. */
 export type Refused = Partial<Record<"fav" | "pos" | "hist" | "ren", boolean>>;
@@ -138,9 +143,11 @@ export function* stamping(
   const { idx } = view();
   const { ren, renK } = dateNames(S.ren, S.renAt, idx, now());
   Object.assign(S, { ren, renAt: renK });
-  const agreed = bare(S.profK);
-  for (const p of S.profiles) agreed[p.id] ??= entryText(p);
-  if (!alike(agreed, S.profK)) S.profK = agreed;
+  for (const k of Object.values(ENTRIES)) {
+    const held = bare(S[k]);
+    for (const p of S.profiles) held[p.id] ??= entryText(p);
+    if (!alike(held, S[k])) S[k] = held;
+  }
   const { lastId, lastAt } = last();
   const present = { lastId: lastId && presentId(lastId, idx), lastAt };
   remember(S, present, view());
@@ -199,6 +206,8 @@ export function revive(S: PcRecords, before: PcRecords, now: number): void {
   }
   S.renAt = valued(S.renAt, before.renAt, now);
   S.grenK = valued(S.grenK, before.grenK, now);
+  // Names and faces too: what they are now was changed by it.
+  for (const k of Object.values(ENTRIES)) S[k] = before[k];
   S.profiles = profilesBack([...S.profiles, ...(S.profGone ?? [])], before.profGone ?? [], now);
   dropGone(S);
 }
@@ -245,9 +254,11 @@ const entryOf = ({ id, name, color, kids, kidsAt, av, lock, del, back }: Profile
   ...(back && { back }),
 });
 
-/** Profiles that were changed here, until the account has them so. */
-export const edited = ({ profiles, profK }: PcRecords): string[] =>
-  profiles.filter((p) => profK?.[p.id] !== undefined && profK[p.id] !== entryText(p)).map((p) => p.id);
+/** Profiles that were changed here, until the account has them so, or the folder. */
+export function edited(S: PcRecords, place: Place = "gdrive"): string[] {
+  const held = S[ENTRIES[place]];
+  return S.profiles.flatMap((p) => ([undefined, entryText(p)].includes(held?.[p.id]) ? [] : p.id));
+}
 
 /** The account's file with its items under their ids here. */
 export function localizeDoc<D extends Partial<SyncDoc>>(doc: D, idx: KeyIndex): D {
@@ -266,6 +277,8 @@ export const part = <D extends Profiles>(file: D, id: string): D => ({
 export interface Taking {
   refused?: Refused;
   histMax: number;
+  /** Where the file lies. */
+  from?: Place | undefined;
   /** Whoever writes there gave no code: those who are children here stay so. */
   anybody?: boolean;
   /** Gives the categories their names, once `grenK` has changed. */
@@ -369,24 +382,35 @@ function takeProfiles(
   S: PcRecords,
   merged: readonly Profile[],
   theirs: readonly Profile[],
-  { anybody }: Taking,
+  { anybody, from }: Taking,
 ): void {
+  const own = new Set(edited(S, from));
   // Each stays the object that it is: somebody may be changing it right now.
   S.profiles = merged.map((p) => {
     const here: Partial<Profile> = S.profiles.find((q) => q.id === p.id) ?? {};
     const { kids, kidsAt } = here;
-    return Object.assign(here, p, { lock: !!p.lock }, anybody && kids && { kids, kidsAt });
+    const said = (!own.has(p.id) && theirs.find((q) => q.id === p.id)) || p;
+    return Object.assign(here, p, entryFor(here, said, from), anybody && kids && { kids, kidsAt });
   });
   dropGone(S);
-  wrote(S, theirs);
+  wrote(S, theirs, from);
 }
 
-/** Notes which profiles the account holds as they are here. To be called with those of each document written. */
-export function wrote(S: PcRecords, profiles: readonly Profile[]): void {
-  const held = new Set(profiles.map(entryText));
-  const agreed = bare(S.profK);
-  for (const p of S.profiles) if (held.has(entryText(p))) agreed[p.id] = entryText(p);
-  if (!alike(agreed, S.profK)) S.profK = agreed;
+/** What a place says of a profile that is `here`. Whoever writes to a folder gave no code: he takes no lock off. */
+const entryFor = (here: Partial<Profile> | undefined, { name, color, av, lock }: Profile, from?: Place) => ({
+  ...{ name, color, av },
+  lock: !!lock || (from === "folder" && !!here?.lock),
+});
+
+/** Notes how a place holds the profiles. To be called with those of each document written. */
+export function wrote(S: PcRecords, profiles: readonly Profile[], place: Place = "gdrive"): void {
+  const k = ENTRIES[place];
+  const held = bare(S[k]);
+  for (const p of profiles) {
+    const here = S.profiles.find((q) => q.id === p.id);
+    if (here) held[p.id] = entryText({ ...p, ...entryFor(here, p, place) });
+  }
+  if (!alike(held, S[k])) S[k] = held;
 }
 
 function takeHidden(S: PcRecords, r: ParkedProfile, d: Partial<HideMarks>, view: PcView): void {

@@ -1,6 +1,7 @@
 import { begin, devId, takeAll, type Way } from "../../common/account/exchange";
 import { trueNow } from "../../common/account/truetime";
 import { eo } from "../../common/guide/programmes";
+import { greetBy } from "../../common/people/greeted";
 import { catalogue } from "../catalogue";
 import { tell } from "../changes";
 import { cloud } from "../devices";
@@ -52,6 +53,7 @@ function offerResume({ id, at, n }: HistoryEntry): void {
 
 function* taking(file: Profiles, from?: SyncTransport["id"]): Generator<void, () => void> {
   const how = {
+    from,
     anybody: from === "folder" && !!S.pin,
     refused: opt("syncNo"),
     histMax: opt("histMax"),
@@ -59,7 +61,9 @@ function* taking(file: Profiles, from?: SyncTransport["id"]): Generator<void, ()
   };
   const take = yield* Records.taking(S, last(), file, view(), how, trueNow());
   return () => {
+    const [main] = S.profiles.map(({ id, name }) => ({ id, name }));
     const taken = take();
+    greetBy(S.profiles[0], main);
     posChanged();
     setLast(taken.last);
     const back = taken.restore.length ? binned(taken.restore) : [];
@@ -162,11 +166,11 @@ const way = (): Way => ({
   parts: (file) => Object.keys(file.data).map((id) => Records.part(file, id)),
   taking: (part, from) => taking(localizeDoc(part), from),
   held: () => Records.held(S),
-  known: (id) => ({
+  known: (id, _, place) => ({
     ...Records.local(S, last(), view(), [id]),
-    ...{ edited: Records.edited(S), idx: view().idx },
+    ...{ edited: Records.edited(S, place), idx: view().idx },
   }),
-  wrote: ({ profiles }) => Records.wrote(S, profiles),
+  wrote: ({ profiles }, place) => Records.wrote(S, profiles, place),
 
   ...{ device, received, look },
   ...shell.sharedHooks,
@@ -183,6 +187,7 @@ const way = (): Way => ({
   beginWith,
   onAccount() {
     forgetGone(S);
+    delete S.profK;
     save();
   },
   onPar() {
@@ -212,6 +217,7 @@ export function forgetLocalMarks(): void {
   const none = { hidAt: undefined, shwAt: undefined, lm: undefined, li: undefined };
   for (const r of [S, ...Object.values(S.pd)]) Object.assign(r, none);
   delete S.renAt;
+  delete S.profK;
   forgetGone(S);
   takeAll();
 }

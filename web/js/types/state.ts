@@ -124,8 +124,9 @@ export interface FeatureState {
   grenK?: RenameMarks;
   /** Keys of the items that favourites, lists, names and history cite: they outlive the catalogue's items. */
   ks?: Record<ItemId, string>;
-  /** The profiles' entries when the account last agreed with them: what differs was changed here since. */
+  /** The profiles' entries as the account holds them, and the shared folder: what differs was changed here since. */
   profK?: Record<string, string>;
+  profF?: Record<string, string>;
   /** Profiles that were removed: the account's other devices are to hear of it. */
   profGone?: Profile[];
   th?: string;

@@ -30,7 +30,7 @@ const home = homeRows({
   begun: continueList,
   news: { own: NEW, newest: NEW, isNew: (c) => !!c.added },
   ...{ kids, watched, newEpisodes, upcoming, queued, isDead },
-  ...{ keepsDead: true, filmsFirst: true, fills: true },
+  ...{ keepsDead: true, allLater: true, filmsFirst: true, fills: true },
 });
 export const { look } = home;
 

@@ -1,4 +1,5 @@
 import { isShared } from "../../common/people/account";
+import { KEEP } from "../../common/people/removed";
 import { canGo, newProfile as made } from "../../js/lib/profile";
 import { gestureAt } from "../../js/store";
 import type { Profile } from "../../js/types/state";
@@ -20,7 +21,17 @@ import {
 } from "../ui";
 import { avatarName, choiceOf, person, pickAvatar } from "./avatar";
 import { kids, mayDo, pinSet, relock } from "./lock";
-import { changeProfile, cur, curId, dropProfile, follow, profiles, setProfiles } from "./who";
+import {
+  changeProfile,
+  cur,
+  curId,
+  dropProfile,
+  follow,
+  keepRemoved,
+  profiles,
+  removed,
+  setProfiles,
+} from "./who";
 
 /* Changing the profile, and the profiles. */
 
@@ -40,6 +51,12 @@ async function mayEnter(p: Profile): Promise<boolean> {
   return !p.lock || mayDo("lockedProfile", p.name);
 }
 
+/** Whoever leaves a profile that another device has removed says whether it stays. Back loses nothing. */
+async function leave(): Promise<void> {
+  const gone = removed();
+  if (gone && !(await confirm(KEEP.title(gone), KEEP.text, KEEP.no, KEEP.yes, true))) keepRemoved();
+}
+
 function enter(p: Profile): void {
   follow(p.id);
   relock();
@@ -52,14 +69,17 @@ export async function switchTo(id: string): Promise<boolean> {
   const p = profiles().find((other) => other.id === id);
   if (id === curId()) return true;
   if (!p || !(await mayEnter(p))) return false;
+  await leave();
   enter(p);
   return true;
 }
 
 /** Follows a child's profile that the account has brought, until somebody gives the code. */
 export async function beginWith(child: Profile): Promise<void> {
-  const adult = curId();
   if (kids()) return;
+  // Nobody can be asked now whether it stays.
+  keepRemoved();
+  const adult = curId();
   const list = profiles();
   const isKnown = list.some((p) => p.id === child.id);
   setProfiles(isKnown ? list.map((p) => (p.id === child.id ? child : p)) : [...list, child]);
@@ -108,7 +128,10 @@ async function atStart(): Promise<boolean> {
   let p: Profile | undefined;
   // A key that closes every window doesn't answer.
   while (!p) p = await whoWatches();
-  if (p.id !== curId()) enter(p);
+  if (p.id !== curId()) {
+    await leave();
+    enter(p);
+  }
   return true;
 }
 

@@ -1,8 +1,9 @@
+import { passOn } from "../../common/people/removed";
 import { tell } from "../../js/changes";
 import { bare } from "../../js/lib/objects";
-import { goneProfiles, UNNAMED } from "../../js/lib/profile";
+import { anew, goneProfiles, removedOf, UNNAMED } from "../../js/lib/profile";
 import { without } from "../../js/lib/synchide";
-import { gestureAt, posChanged, setOpts } from "../../js/store";
+import { gestureAt, posChanged, setOpt, setOpts } from "../../js/store";
 import type { Profile } from "../../js/types/state";
 import { C } from "../ctx";
 import { opt, S, saveNow } from "../data";
@@ -130,6 +131,19 @@ export function forgetRemoved(): void {
 export function dropParked(): void {
   const gone = goneProfiles(known());
   if (S.tvPd) S.tvPd = without(S.tvPd, (id) => gone.has(id));
+}
+
+/** The profile that is followed, when another device has removed it. */
+export const removed = (): Profile | undefined => removedOf(known(), curId());
+
+/** Leaves the records in use to a new profile, in the place of the one that was removed. */
+export function keepRemoved(): void {
+  const p = removed();
+  if (!p) return;
+  const next = anew(p, gestureAt());
+  void setOpt("gProf", next.id);
+  passOn(p.id, next.id);
+  setProfiles([...profiles(), next], next.id);
 }
 
 /** Removes a profile, here and on the account's other devices. */

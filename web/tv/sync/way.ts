@@ -1,5 +1,6 @@
 import { begin, forgetPlaces, isAsked, type Way } from "../../common/account/exchange";
 import { trueNow } from "../../common/account/truetime";
+import { greetBy } from "../../common/people/greeted";
 import { tell } from "../../js/changes";
 import type { Bag } from "../../js/lib/objects";
 import { HOUR } from "../../js/lib/units";
@@ -82,7 +83,9 @@ const way: Way = {
     return () => {
       const from = opt("lastFrom");
       const before = from && opt("tvhT")[from.id];
+      const [main] = profiles();
       place(taken.st);
+      greetBy(profiles()[0], main);
       // The other device still plays it.
       const at = from && opt("tvhT")[from.id];
       if (at && before === from.at && at > before) void setOpt("lastFrom", { ...from, at });

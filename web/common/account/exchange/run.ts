@@ -75,9 +75,9 @@ export interface Way extends Whole, Device {
   /** The profiles whose records may be news to the document. */
   held(): readonly string[];
   /** What one of them knows. */
-  known(id: string, read: Profiles): Mine | undefined;
-  /** The document says all that now. */
-  wrote(doc: Profiles): void;
+  known(id: string, read: Profiles, place: SyncTransport["id"]): Mine | undefined;
+  /** The document there says all that now. */
+  wrote(doc: Profiles, place: SyncTransport["id"]): void;
 }
 
 const NOTHING: SyncOutcome = { ok: false, changed: false };
@@ -296,12 +296,16 @@ async function takeIn(
 }
 
 /** What this device would write of the profiles; nothing when the document has it all. */
-async function lacking({ accepted }: Known, now: number): Promise<Profiles | undefined> {
+async function lacking(
+  place: SyncTransport["id"],
+  { accepted }: Known,
+  now: number,
+): Promise<Profiles | undefined> {
   let out: Profiles = accepted ?? { profiles: [], data: {} };
   for (const id of way.held()) {
     await nextTurn();
     await dateAll();
-    const mine = way.known(id, out);
+    const mine = way.known(id, out, place);
     if (mine) out = await inTurns(written(mine, out, now));
   }
   await nextTurn();
@@ -323,7 +327,8 @@ async function answer(
   // What is done from here on is for the next run.
   await dateAll();
   const here = { records: records(), rest: rest(), at: Date.now() };
-  const own = accepted && isSame(known.records, here.records) ? undefined : await lacking(known, now);
+  const own =
+    accepted && isSame(known.records, here.records) ? undefined : await lacking(place.id, known, now);
   if (!stands()) return false;
   const { profiles, data } = own ?? accepted!;
   const next: SyncDoc = { v: 1, at: now, app: "vyn-tv", profiles, data, ...(shared && { shared }), ...more };
@@ -333,7 +338,7 @@ async function answer(
     if (!text) return false;
     places.set(place.id, { text, doc: next, accepted: next, ...here });
   } else Object.assign(known, here);
-  way.wrote(next);
+  way.wrote(next, place.id);
   relayed(next.reps, now);
   save();
   return true;
