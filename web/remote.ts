@@ -1,7 +1,7 @@
 import "./css/remote.css";
 import "./js/polyfills";
 import { blobText } from "./js/lib/decode";
-import { MOST_CHANNELS, phoneRows } from "./js/lib/remotelist";
+import { phoneRows } from "./js/lib/remotelist";
 import { get, post } from "./js/phoneapi";
 import type { RemoteChannel, RemoteState } from "./js/types/remote";
 import { $, $$, draw, html, hydrate, ic } from "./js/util";
@@ -56,10 +56,11 @@ async function askState(): Promise<void> {
     // The host runs, and the application is closed.
     if (!("title" in next)) throw new Error("fermé");
     connected(true);
-    const other = next.id !== now.id || locked(next) !== locked(now);
+    const isCovered = locked(now);
     now = next;
     drawState();
-    if (other) drawList();
+    if (locked(now) === isCovered) markRow();
+    else drawList();
     // The device gives its channels a moment after it was told that there are phones.
     if (!channels.length) void askList();
   } catch (e) {
@@ -71,9 +72,30 @@ async function askState(): Promise<void> {
 
 // Channels
 
+/** Those that can be seen, and those that the device gave last. */
 let channels: RemoteChannel[] = [];
-/** The list that the device gave last: it says which one it is before the phone reads it. */
+let told = channels;
+/** Which list that is: the device says it before the phone reads it. */
 let version = "";
+
+/** A list that moved under the finger would play another channel: it waits until none has been there for so long, ms. */
+const CALM = 2000;
+let fingers = 0;
+let touched = -CALM;
+function noteFingers({ touches }: TouchEvent): void {
+  fingers = touches.length;
+  touched = performance.now();
+}
+document.addEventListener(
+  "touchstart",
+  (e) => {
+    noteFingers(e);
+    // Only what was touched hears of the end, when it has left the page meanwhile.
+    for (const end of ["touchend", "touchcancel"] as const)
+      e.target!.addEventListener(end, noteFingers as EventListener);
+  },
+  { passive: true },
+);
 
 function drawList(): void {
   const rows = locked(now) ? [] : phoneRows(channels, field("filter").value);
@@ -82,10 +104,36 @@ function drawList(): void {
     rows.length
       ? html`${rows.map(
           ({ id, n, f, no }) =>
-            html`<button type="button" data-c="play:${id}" ${id === now.id && html`aria-current="true"`}><i>${no || ""}</i><span>${f ? "★ " : ""}${n}</span></button>`,
+            html`<button type="button" data-c="play:${id}"><i>${no || ""}</i><span>${f ? "★ " : ""}${n}</span></button>`,
         )}`
       : html`${!locked(now) && html`<p>Aucune chaîne</p>`}`,
   );
+  markRow();
+}
+
+/** Shows which channel plays. The rows stay: a finger may be on one. */
+function markRow(): void {
+  for (const row of $$("#list [data-c]"))
+    row.ariaCurrent = row.dataset["c"] === `play:${now.id}` ? "true" : null;
+}
+
+/** What a row shows, and which one it is. */
+const SEEN = ["id", "n", "f", "no"] as const;
+
+let waiting: ReturnType<typeof setTimeout> | undefined;
+/** Shows the list that was told last, as soon as it disturbs nobody. */
+function takeList(): void {
+  clearTimeout(waiting);
+  const left = fingers ? CALM : touched + CALM - performance.now();
+  if (left > 0 && $("#list [data-c]")) {
+    waiting = setTimeout(takeList, left);
+    return;
+  }
+  const before = channels;
+  channels = told;
+  const isSame =
+    told.length === before.length && told.every((c, i) => SEEN.every((k) => c[k] === before[i]![k]));
+  if (!isSame) drawList();
 }
 
 async function askList(): Promise<void> {
@@ -93,15 +141,9 @@ async function askList(): Promise<void> {
     const answer = await get("list");
     const tag = answer.headers.get("etag") ?? "";
     if (tag && tag === version) return;
-    const next: RemoteChannel[] = await answer.json();
+    told = await answer.json();
     version = tag;
-    // A list that moved under the finger would play another channel.
-    const full = next.length >= MOST_CHANNELS;
-    const same =
-      next.length === channels.length && (!full || next.every(({ id }, i) => id === channels[i]!.id));
-    if (same && channels.length) return;
-    channels = next;
-    drawList();
+    takeList();
   } catch {
     // The state says what is wrong.
   }

@@ -99,6 +99,30 @@ atHome("a PC", () => {
     expect(await rows.count()).toBe(1);
   });
 
+  test("tells a phone of a new favourite, and no row moves under its finger", async () => {
+    const phone = await phoneAt(await startWhole(ROW));
+    const rows = phone.locator("#list [data-c]");
+    await rows.nth(2).waitFor();
+    const before = await rows.allInnerTexts();
+    const { x, y } = (await rows.nth(1).boundingBox())!;
+    const fingers = await phone.context().newCDPSession(phone);
+    const touch = (type: "touchStart" | "touchEnd", touchPoints: { x: number; y: number }[]) =>
+      fingers.send("Input.dispatchTouchEvent", { type, touchPoints });
+    await touch("touchStart", [{ x: x + 9, y: y + 9 }]);
+
+    await page.locator(ROW).nth(2).click({ button: "right" });
+    await page.locator(".pop").getByText("Ajouter aux favoris", { exact: true }).click();
+    // The phone asks for the list by itself.
+    await phone.waitForResponse(
+      async (answer) => answer.url().includes("/api/list") && (await answer.text()).includes('"f":1'),
+    );
+    await phone.waitForResponse((answer) => answer.url().includes("/api/state"));
+    expect(await rows.allInnerTexts()).toEqual(before);
+    await touch("touchEnd", []);
+    await expect.poll(() => rows.first().innerText()).toContain("★");
+    expect(await rows.count()).toBe(before.length);
+  });
+
   test("takes subtitles and words from a phone", async () => {
     const phone = await phoneAt(await startWhole(ROW));
     await phone.locator("#list [data-c]").nth(2).tap();

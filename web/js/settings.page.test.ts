@@ -322,8 +322,15 @@ test("what takes more than it seems to says so, and nothing is lost by a click",
   S.pos = { "http://film": { t: 60, d: 90, at: 1 } };
   await open("data");
   expect(await asked("Vider le cache")).toContain("positions de lecture et votre historique");
+  await open("general");
+  const empty = () => asked("Vider l'historique");
+  expect(await empty()).toBe("Toutes vos positions de lecture et votre historique seront effacés.");
+  void setOpt("syncDir", "/partage");
+  expect(await empty()).toContain("aussi de vos autres appareils");
+  void setOpt("syncDir", "");
   expect(S.pos).toHaveProperty(["http://film"]);
 
+  await open("data");
   const reset = () => asked("Réinitialiser les réglages");
   const others = "tous vos appareils";
   expect(await reset()).not.toContain(others);
@@ -337,7 +344,7 @@ test("what takes more than it seems to says so, and nothing is lost by a click",
 /** What no reset may change: accounts, what was to stay on this device, when recordings begin, what is heard now. */
 const lasting = {
   ...{ gClient: "c", gSecret: "s", traktId: "i", traktSecret: "t" },
-  ...{ syncSrcs: false, syncSet: false, syncNo: { theme: true } },
+  ...{ syncSrcs: false, syncSet: false, syncNo: { theme: true }, syncDir: "/partage" },
   ...{ epgAuto: -60, epgZone: "Europe/Paris", epgKept: 3, epgShortIds: { x1: 1 } },
   ...{ vol: 0.4, muted: true },
 };

@@ -368,7 +368,9 @@ test("categories that only another device has stay locked", async () => {
 test("favourites that were all removed are removed on the other devices too", async () => {
   S.fav = ["c0", "c3"];
   await open("view");
+  await setOpt("syncDir", "/partage");
   use("Vider les favoris");
+  await vi.waitUntil(() => $(".layer")?.textContent.includes("aussi de vos autres appareils"));
   await choose("Vider");
   await vi.waitUntil(() => !S.fav.length);
   expect(Object.keys(opt("gFavDel")).sort()).toEqual(["c0", "c3"]);

@@ -53,7 +53,7 @@ test("an open list has its own order, and « En premier » moves within it", asy
 });
 
 test("the bar of the edit mode takes favourites out of the open list only, and puts them back in place", async () => {
-  const state = { fav: ["x9", "x1"], lists: [{ id: "l1", name: "Sport", ids: ["x1", "x9"] }] };
+  const state = { fav: ["x9", "x1"], favOrd: 5, lists: [{ id: "l1", name: "Sport", ids: ["x1", "x9"] }] };
   for (const [group, left] of [
     ["F:l1", [["x9", "x1"], ["x9"]]],
     ["F:", [["x9"], ["x1", "x9"]]],
@@ -67,7 +67,8 @@ test("the bar of the edit mode takes favourites out of the open list only, and p
     // Wherever the user has gone meanwhile.
     st.grp = "F:l1";
     press("Annuler");
-    expect([S.fav, S.lists[0]!.ids]).toEqual([state.fav, state.lists[0]!.ids]);
+    // To other devices that is no new order.
+    expect([S.fav, S.favOrd, S.lists[0]!.ids]).toEqual([state.fav, 5, state.lists[0]!.ids]);
   }
   press("Terminer");
   expect(st.edit).toBe(false);

@@ -89,7 +89,10 @@ export function takeOut(ids: readonly ItemId[]): () => void {
       if (!gone.length || (list && !personal)) continue;
       for (const id of gone) setInList(id, list, true);
       const now = new Set(idsOf(list));
-      setOrder([...new Set([...before.filter((id) => now.has(id)), ...now])], personal ?? null);
+      const order = [...new Set([...before.filter((id) => now.has(id)), ...now])];
+      // Nobody chose another order: one that was chosen on another device still holds.
+      if (personal) setOrder(order, personal);
+      else S.fav = order;
     }
     changed();
   };

@@ -6,6 +6,16 @@ export default [
   // What the settings answer
   ["Historique vidé", "History cleared", "Geschiedenis gewist"],
   [
+    "Toutes vos positions de lecture et votre historique seront effacés.",
+    "All your resume points and your history will be erased.",
+    "Al uw kijkposities en uw geschiedenis worden gewist.",
+  ],
+  [
+    "Toutes vos positions de lecture et votre historique seront effacés, aussi de vos autres appareils.",
+    "All your resume points and your history will be erased, from your other devices too.",
+    "Al uw kijkposities en uw geschiedenis worden gewist, ook van uw andere toestellen.",
+  ],
+  [
     "Code PIN requis pour quitter le Mode Enfants",
     "PIN needed to leave Kids mode",
     "Pincode nodig om Kindermodus te verlaten",

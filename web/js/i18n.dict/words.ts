@@ -839,9 +839,14 @@ export default [
     "Ga naar een ander profiel voordat u dit verwijdert",
   ],
   [
-    "Ses favoris et son historique seront perdus.",
-    "Its favourites and history will be lost.",
-    "De favorieten en de geschiedenis ervan gaan verloren.",
+    "Ses favoris et son historique seront effacés.",
+    "Its favourites and history will be erased.",
+    "De favorieten en de geschiedenis ervan worden gewist.",
+  ],
+  [
+    "Ses favoris et son historique seront effacés, aussi de vos autres appareils.",
+    "Its favourites and history will be erased, from your other devices too.",
+    "De favorieten en de geschiedenis ervan worden gewist, ook van uw andere toestellen.",
   ],
   ["Supprimer le profil", "Delete the profile", "Profiel verwijderen"],
   ["Enfant", "Child", "Kind"],

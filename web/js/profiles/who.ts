@@ -170,7 +170,7 @@ async function edit(p: Profile): Promise<void> {
 async function remove(p: Profile): Promise<void> {
   if (p === curProfile()) return toast("Changez de profil avant de supprimer celui-ci", "warn");
   if (!(await mayDo("profiles"))) return;
-  const msg = "Ses favoris et son historique seront perdus.";
+  const msg = `Ses favoris et son historique seront effacés${isShared() ? ", aussi de vos autres appareils" : ""}.`;
   if (!(await ask({ title: "Supprimer le profil", msg, ok: "Supprimer", danger: true }))) return;
   p.del = gestureAt(p.back);
   dropGone(S);

@@ -1,4 +1,5 @@
 import { clearEPG } from "../../common/guide/keep";
+import { isShared } from "../../common/people/account";
 import { test } from "../../common/titles/tmdb";
 import { catalogue } from "../catalogue";
 import { tell } from "../changes";
@@ -40,7 +41,9 @@ export const away = (open: () => unknown) => () => {
 
 // Général, Apparence
 
-export function emptyHistory(): void {
+export async function emptyHistory(): Promise<void> {
+  const msg = `Toutes vos positions de lecture et votre historique seront effacés${isShared() ? ", aussi de vos autres appareils" : ""}.`;
+  if (!(await ask({ title: "Vider l'historique", msg, ok: "Vider", danger: true }))) return;
   forgetPos(Object.keys(S.pos));
   forgetHist([ALL, ...S.hist.map((h) => h.id)]);
   toast("Historique vidé", "ok");

@@ -271,6 +271,8 @@ const LASTING = new Set([
   "syncSrcs",
   "syncSet",
   "syncNo",
+  // Where its devices meet.
+  "syncDir",
   // What a check found out about the guide: recordings go by it.
   "epgAuto",
   "epgZone",
@@ -291,7 +293,9 @@ export function resetOptions(): Promise<string> {
   const shared = SHARED_OPTS.filter((k) => before.some(([had]) => had === k)).map((k) => [k, ROWS[k].def]);
   Object.assign(S.o, Object.fromEntries(shared), DEF_OPT, { keymap: {}, wizardDone: true }, lasting);
   const keys = new Set([...before.map(([k]) => k), ...Object.keys(DEF_OPT)]);
-  return tellOpts([...keys].filter((k): k is OptionKey => Object.hasOwn(ROWS, k)));
+  return tellOpts(
+    [...keys].filter((k): k is OptionKey => Object.hasOwn(ROWS, k) && !Object.hasOwn(lasting, k)),
+  );
 }
 
 /** The host forgets what it keeps of the options, and where recordings go. */

@@ -719,6 +719,11 @@ export default [
   ],
   ["Vider les favoris ?", "Clear your favourites?", "Favorieten wissen?"],
   [
+    "Ils disparaissent aussi de vos autres appareils.",
+    "They also disappear from your other devices.",
+    "Ze verdwijnen ook van uw andere toestellen.",
+  ],
+  [
     "Effacer l'historique et les reprises ?",
     "Clear the history and resume points?",
     "Geschiedenis en kijkposities wissen?",

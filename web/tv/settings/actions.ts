@@ -17,8 +17,9 @@ async function typed(o: InputOptions): Promise<string | undefined> {
   return (await input(o))?.trim();
 }
 
-/** Asks before something goes for good. */
-const sure = (what: string, yes: string) => confirm(what, "", yes, "Annuler", true);
+/** Asks before something of the viewer goes for good. */
+const sure = (what: string, yes: string) =>
+  confirm(what, isShared() ? "Ils disparaissent aussi de vos autres appareils." : "", yes, "Annuler", true);
 
 // Playing
 
