@@ -426,6 +426,11 @@ test("the search answers with channels, titles, a genre and programmes, and reme
   key("ok");
   await vi.waitFor(() => expect(read($("#toast"))).toContain("Rappel : « La grande comédie »"));
 
+  // The selection was on a film: another search begins at its first row all the same.
+  await page.find("dune");
+  await page.find("comédie");
+  key("ok");
+  expect(C.playLive).toHaveBeenCalledTimes(2);
   await page.find("x");
   expect(read($(".pempty", page.el))).toContain("Aucun résultat pour « x »");
   await page.find("");

@@ -39,7 +39,7 @@ export function programme(item: PlayItem, at = -1): void {
     return;
   }
   side.open({
-    title: name,
+    title: html`<b translate="no" class="nl">${nameLine(name)}</b>`,
     count: lines.length,
     at: at < 0 ? lines.findIndex((l) => l.startsWith("▶")) : at,
     row(i) {
@@ -63,7 +63,7 @@ function offer(
   from: () => void,
 ): void {
   side.open({
-    ...{ title, at, count: acts.length, from },
+    ...{ title: html`<span translate="no">${title}</span>`, at, count: acts.length, from },
     row(i) {
       const { l, d, run } = acts[i]!;
       return { line: html`<span><b>${l}</b>${d && html`<small>${d}</small>`}</span>`, run };

@@ -1,6 +1,17 @@
 import { inQuery } from "../../../web/js/lib/streams";
 import type { PlayerInfo, PlayerRequest, PlayItem } from "../../../web/js/types/playback";
-import { $, draw, fmtT, html, ic, initials, type Markup, setText, timeFr } from "../../../web/js/util";
+import {
+  $,
+  draw,
+  fmtT,
+  html,
+  ic,
+  initials,
+  type Markup,
+  nameLine,
+  setText,
+  timeFr,
+} from "../../../web/js/util";
 import { Side } from "./side";
 import { player, root } from "./stage";
 
@@ -91,7 +102,7 @@ export function banner(item: PlayItem, info: PlayerInfo | null): void {
     id,
     html`${live && logo(item)}
     <div>
-      <h2 translate="no">${num && html`<span>${num}</span>`}${name}</h2>
+      <h2 translate="no">${num && html`<span>${num}</span>`}${info?.nt ? html`<b class="nl">${nameLine(name)}</b>` : name}</h2>
       ${info?.nt && html`<h3 translate="no">${info.nt}</h3>`}
       ${info?.nd && html`<p translate="no">${info.nd}</p>`}
     </div>

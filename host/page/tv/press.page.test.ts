@@ -66,7 +66,8 @@ test("a programme to come opens its menu, and a recording that is watched isn't 
   const room = vi.fn(() => false);
   vi.stubGlobal("__andRoom", room);
   play({ ...list[0]!, relay: true }, { list });
-  const side = () => document.querySelector(".tvp aside.on h2")?.textContent;
+  // Names and titles stay as they are in other languages.
+  const side = () => document.querySelector(".tvp aside.on h2 > [translate=no]")?.textContent;
   press("right", "ok");
   const menu = side();
   tv.back(false);

@@ -9,7 +9,8 @@ export interface SideRow {
 }
 
 export interface SideList {
-  title: string;
+  /** Names from outside come as markup: texts are translated. */
+  title: string | Markup;
   count: number;
   /** Where the selection starts. */
   at: number;

@@ -126,7 +126,7 @@ export function eventCard(
   press: Card["press"],
 ): Card {
   const on = p.s <= Date.now();
-  const text = html`<b translate="no" title="${p.t}">${p.t}</b><small>${when(on)} · <span translate="no">${catalogue.name(c)}</span></small>`;
+  const text = html`<b translate="no" title="${p.t}">${p.t}</b><small class="home-at"><span>${when(on)} · </span><span translate="no" class="nl">${nameLine(catalogue.name(c))}</span></small>`;
   return tile(`${c.id}@${p.s}`, c, p, text, press);
 }
 

@@ -61,7 +61,7 @@ export class Search extends Page {
   draw(): void {
     draw(
       this.bar,
-      html`${wideButton("search", this.q || html`<i>Chaîne, film, série…</i>`, "OK pour écrire")}${
+      html`${wideButton("search", this.q ? html`<span translate="no">${this.q}</span>` : html`<i>Chaîne, film, série…</i>`, "OK pour écrire")}${
         globalThis.appx?.voice &&
         wideButton(
           "mic",
@@ -127,7 +127,11 @@ export class Search extends Page {
       void setOpt("tvRecentQ", [q, ...others].slice(0, RECENT));
     }
     // The same query, run again on new data, keeps its rows until they are there anew.
-    if (q !== this.ran) this.later = [];
+    if (q !== this.ran) {
+      this.later = [];
+      // Another one begins at its first row, which has what fits best.
+      this.rows.set([]);
+    }
     this.ran = q;
     const { live, film, serie } = search(q, MOST);
     const found = [itemRow("l", "Chaînes", live), itemRow("f", "Films", film), itemRow("s", "Séries", serie)];

@@ -7,7 +7,7 @@ import { ofGenre } from "../../js/lib/vodgenre";
 import { inTurns } from "../../js/pacing";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { ChannelProgramme, Programme } from "../../js/types/guide";
-import { byText, draw, html, ic, type Markup, posterColor } from "../../js/util";
+import { byText, draw, html, ic, type Markup, nameLine, posterColor } from "../../js/util";
 import { bar, behind, hm, liveCard, logo, pct, posterCard, progImg } from "../cards";
 import { C } from "../ctx";
 import { D, imgSrc, nameOf, opt, S, shownItems } from "../data";
@@ -173,7 +173,7 @@ function when({ s }: Programme): string {
 export function progCard({ c, p }: ChannelProgramme): Markup {
   const image = progImg(p);
   return html`<div class="card lc ${image && "hasp"}">${behind(image)}${logo(c)}
-    <div class="cap"><b translate="no">${p.t}</b><small translate="no">${nameOf(c)}</small><small>${when(p)}</small>${
+    <div class="cap"><b translate="no">${p.t}</b><small translate="no"><span class="nl">${nameLine(nameOf(c))}</span></small><small>${when(p)}</small>${
       p.s <= Date.now() && bar(pct(p))
     }</div></div>`;
 }
