@@ -1,4 +1,4 @@
-import { readdir, readFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -66,6 +66,17 @@ test("the day's copy is there without being asked for", async () => {
   );
   await other.goto(program.running.host.origin);
   await other.waitForSelector("#chs .c[data-id]");
+  const recordings = join(program.running.host.data, "enregistrements");
+  await mkdir(recordings, { recursive: true });
+  await writeFile(join(recordings, "Une chaîne Le film 2026-05-12 19h00.ts"), "");
+  await other.click("#bRec");
+  await other.click("#rLib >> text=Déverrouiller");
+  await other.waitForSelector("#askI:visible");
+  expect(await other.locator("#rLib li").count()).toBe(0);
+  await other.fill("#askI", "1234");
+  await other.keyboard.press("Enter");
+  await other.waitForSelector("#rLib >> text=Le film");
+  await other.keyboard.press("Escape");
   await other.click("#bProf");
   await other.click(".pop >> text=Sauvegarde…");
   await other.click(".pop >> text=Restaurer une sauvegarde automatique");

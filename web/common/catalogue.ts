@@ -2,6 +2,15 @@ import { fill } from "../js/lib/objects";
 import type { CatalogItem, ItemId, ItemType } from "../js/types/catalog";
 import type { Programme } from "../js/types/guide";
 
+/** What protects it, as things are now. */
+export interface Lock {
+  closed(): boolean;
+  /** A child watches: he has no code to give. */
+  child(): boolean;
+  /** It isn't to be named anywhere. Also asked of what the catalogue doesn't hold. */
+  hides(c: CatalogItem): boolean;
+}
+
 /**
  * What is asked of the catalogue wherever both faces do the same. Each fills it from its own index, which knows more:
  * categories, versions, numbers.
@@ -20,6 +29,7 @@ export interface Catalogue {
    * television adult categories only.
    */
   locked(c: CatalogItem): boolean;
+  readonly lock: Lock;
   /** As who watches reads it. */
   name(c: CatalogItem): string;
   /** In catalogue order. Some of them may not be shown. */

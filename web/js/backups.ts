@@ -12,7 +12,7 @@ import { isLive } from "./lib/itemrules";
 import { maskUrl } from "./lib/redact";
 import { HOUR } from "./lib/units";
 import { playing } from "./playing";
-import { mayDo, mayOpen } from "./profiles";
+import { kids, mayDo, mayFiles, mayOpen } from "./profiles";
 import { tellLost } from "./srcui";
 import { boot, importData, mine, opt, S, save, whenFull } from "./store";
 import { revive } from "./sync";
@@ -142,6 +142,12 @@ async function restore(name: string): Promise<void> {
   await importFile(new File([text], name, { type: JSON_TYPE }), true);
 }
 
+/** The copies hold addresses with the password in clear: their folder is for adults. */
+export const canOpenFolder = (): boolean => !!globalThis.appx?.backupOpen && !kids();
+export async function openFolder(): Promise<void> {
+  if (await mayFiles()) void globalThis.appx!.backupOpen!();
+}
+
 /** Offers the backups that the host keeps by itself. */
 export async function restoreAuto(): Promise<void> {
   const { appx } = globalThis;
@@ -155,14 +161,8 @@ export async function restoreAuto(): Promise<void> {
       icon: "refresh",
       fn: () => void restore(name),
     })),
-    ...(appx?.backupOpen
-      ? [
-          {
-            label: "Ouvrir le dossier des sauvegardes",
-            icon: "folder",
-            fn: () => void appx.backupOpen?.(),
-          },
-        ]
+    ...(canOpenFolder()
+      ? [{ label: "Ouvrir le dossier des sauvegardes", icon: "folder", fn: () => void openFolder() }]
       : []),
   ]);
 }

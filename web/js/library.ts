@@ -1,5 +1,7 @@
+import { shownFiles } from "../common/recorder/names";
 import { recordingAt } from "./lib/streams";
 import { playing } from "./playing";
+import { filesShut, mayDo, mayFiles } from "./profiles";
 import type { Offered } from "./types/ctx";
 import type { LibraryFile } from "./types/recording";
 import { ask, closeDlgs, toast } from "./ui";
@@ -35,15 +37,20 @@ const row = (file: LibraryFile): Markup => html`<li data-f="${file.name}">
   ${!file.live && actions(file)}
 </li>`;
 
+/** Files of a household whose code this page doesn't know: they aren't even named. */
+const SHUT = html`<p class="note">Les enregistrements de cet appareil sont protégés par un code PIN.</p>
+  <button type="button" class="btn" data-act="open">${ic("unlock", 15)}Déverrouiller</button>`;
+
 /** Draws the list into `at`, which is kept for what its buttons change. */
 export async function render(at: HTMLElement | null | undefined): Promise<void> {
   const { rec } = globalThis;
   if (!at || !rec) return;
   if (at !== place) at.addEventListener("click", onPress);
   place = at;
-  const found = await rec.library?.().catch(() => "away" as const);
-  const files = found === "away" ? [] : (found ?? []);
+  const [found, isShut] = await Promise.all([rec.library?.().catch(() => "away" as const), filesShut()]);
   if (!at.isConnected) return;
+  if (isShut && found !== "away" && found?.length) return update(at, SHUT);
+  const files = found === "away" ? [] : shownFiles(found ?? []);
   update(
     at,
     files.length
@@ -62,6 +69,8 @@ export async function render(at: HTMLElement | null | undefined): Promise<void> 
 }
 
 const ACTS: Record<string, (name: string) => unknown> = {
+  open: mayFiles,
+
   async play(name) {
     const url = recordingAt(location.origin, name);
     const about = { logo: "", tvg: "", type: "film", group: "Enregistrements" } as const;
@@ -88,7 +97,8 @@ const ACTS: Record<string, (name: string) => unknown> = {
     const title = "Supprimer l'enregistrement";
     const remove = (forever?: boolean) => globalThis.rec?.remove?.(name, forever).catch(() => false);
     const sure = { ok: "Supprimer", danger: true };
-    if (!(await ask({ title, msg: name, ...sure }))) return;
+    if (!(await ask({ title, msg: name, ...sure })) || !(await mayFiles()) || !(await mayDo("remove")))
+      return;
     let done = await remove();
     const noBin = done === null;
     if (noBin) {
@@ -103,8 +113,8 @@ const ACTS: Record<string, (name: string) => unknown> = {
 
 async function onPress(e: Event): Promise<void> {
   const button = (e.target as Element).closest<HTMLElement>("[data-act]");
-  const name = button?.closest<HTMLElement>("[data-f]")?.dataset["f"];
-  if (!button || name === undefined) return;
+  if (!button) return;
+  const name = button.closest<HTMLElement>("[data-f]")?.dataset["f"] ?? "";
   await ACTS[button.dataset["act"]!]!(name);
   void render(place);
 }

@@ -137,7 +137,12 @@ const WAYS: Record<string, (t: Titles) => unknown> = {
     ctx.playEp();
   },
   "a recording": ({ live }) => recording(live.name),
-  "a planned recording": ({ live }) => recording(`${live.name} - Le match`),
+  "a recorded programme": ({ live }) => recording(`${live.name} Le match`),
+  "a recording in a playlist of one's own": ({ live }) => {
+    const url = `${location.origin}/rec?a=&f=${encodeURIComponent(`${live.name} Le match.ts`)}`;
+    return play(item("own", "Dessins", { group: "Série", url }));
+  },
+  "a television's recording": ({ live }) => recording(`${live.name} - Le match`),
   "a phone": ({ live }) => host.command(`play:${live.id}`),
   "a notice": ({ live }) => host.notify(`play:${live.id}`),
   "another device": ({ live }) => host.open({ url: live.url!, live: true, name: live.name }),

@@ -4,15 +4,19 @@ import { read } from "../../test/read";
 import { holdGuide } from "../common/guide/programmes";
 import { download } from "./app/download";
 import { reads } from "./app/health";
+import { play } from "./app/play";
 import { chChanged, st } from "./app/state";
 import { player } from "./app/video";
 import { drawNow, tell } from "./changes";
 import { clock } from "./clock";
+import { newPin } from "./lib/pin";
 import { HOUR, MINUTE } from "./lib/units";
 import { addChannel, count } from "./multiview";
+import { log } from "./player";
 import { addRule, applyRules, openPlan, pollRec, RECS, toggleRec } from "./recui";
 import { tick } from "./recui/plan";
 import { recommend, resetAll } from "./settings/actions";
+import { log as showLog } from "./settings/panels";
 import { opt, S, setOpt } from "./store";
 import type { Source } from "./types/catalog";
 import type { HostEvents } from "./types/host";
@@ -67,6 +71,10 @@ const plan = (more: Partial<RecordingSchedule>): RecordingSchedule => ({
   ...{ id: `p${Math.random()}`, cid: "x0", url: "http://old", name: "Une", title: "Film" },
   ...{ s: NOW - HOUR, e: NOW + HOUR },
   ...more,
+});
+const running = (name: string): RunningRecording => ({
+  ...{ id: name === "Deux" ? "x1" : "x0", file: `/films/${name}.ts` },
+  ...{ start: NOW, bytes: 0 },
 });
 const watch = (c: typeof one) => {
   st.cur = c;
@@ -147,8 +155,6 @@ it("starts what is due with today's address, and the next on the same channel af
   await openPlan();
   drawNow();
   press("Arrêter");
-  await vi.waitFor(() => expect(RECS.size).toBe(0));
-  await tick();
   await vi.waitFor(() => expect(host.started.map((o) => o.name)).toEqual(["Une Film", "Une Suite"]));
 });
 
@@ -501,6 +507,100 @@ it("names no locked channel", async () => {
   await openPlan();
   expect([rows("rSch").length, rows("rRul")]).toEqual([1, [expect.stringContaining("x1")]]);
   for (const [i, c] of channels.entries()) c.group = groups[i]!;
+});
+
+const library = (...names: string[]) => {
+  host.files = names.map((name) => ({
+    name: `${name} 2026-05-12 19h00.ts`,
+    size: 3e9,
+    at: NOW,
+    live: false,
+  }));
+};
+const asked = () => vi.waitFor(() => expect($<HTMLDialogElement>("#dAsk")!.open).toBe(true));
+
+it("names, opens and removes nothing for a child that is for adults, and still lets them stop it", async () => {
+  const [group, pin] = [one.group, await newPin("1234")];
+  one.group = "Nuit";
+  const show = vi.fn(async () => {});
+  const remove = vi.fn(async () => true);
+  Object.assign(globalThis.rec!, { show, remove });
+  for (const name of ["Une", "Deux"]) host.running.set(name === "Une" ? "x0" : "x1", running(name));
+  library("Une Film", "Deux Film");
+  const recWarn = [
+    { at: NOW, msg: "« Film » n'a pas été enregistré", cid: "x0" },
+    { at: NOW, msg: "Rien n'a été enregistré : Une Film" },
+    { at: NOW, msg: "Rien n'a été enregistré : Deux Film" },
+  ];
+  const profiles = [{ id: "p0", name: "Léo", color: "#ff8a3d", kids: true }];
+  Object.assign(S, { pin, profiles, lock: ["Nuit"], o: { ...S.o, recWarn } });
+  tell("profile");
+  chChanged();
+  await pollRec();
+  await openPlan();
+  await vi.waitFor(() => expect(rows("rLib")).toEqual([expect.stringContaining("Deux Film")]));
+  expect(rows("rNow").map((row) => row.slice(0, 8))).toEqual(["Contenu ", "Deux.ts0"]);
+  expect(rows("rNews")).toEqual([expect.stringContaining("Deux Film")]);
+  await vi.waitFor(() => expect($("#rDir")!.textContent).toContain("/films"));
+  expect($("#rOpen")!.hidden).toBe(true);
+
+  for (const line of [
+    "Lecture : Une [direct]",
+    "Lecture : S1E4 [vod]",
+    "Lecture : Deux [direct]",
+    "Flux stable",
+  ])
+    log(line);
+  const journal = document.createElement("div");
+  showLog(journal);
+  expect(journal.textContent).toMatch(/Deux \[direct\].*Flux stable/s);
+  expect(journal.textContent).not.toMatch(/Une|S1E4/);
+
+  press("Arrêter");
+  await asked();
+  $("#askC")!.click();
+  click($("#rLib [data-act=remove]")!);
+  await answer();
+  await asked();
+  $("#askC")!.click();
+  await vi.waitFor(() => expect($<HTMLDialogElement>("#dAsk")!.open).toBe(false));
+  expect([host.running.size, remove.mock.calls]).toEqual([2, []]);
+  press("Arrêter");
+  await answer("1234");
+  await vi.waitFor(() => expect([...host.running.keys()]).toEqual(["x1"]));
+  one.group = group;
+});
+
+it("asks for the code of the host's copies where a page knows none, or has one of its own", async () => {
+  const settings = { pin: await newPin("1234"), srcs: [{ id: "a", kind: "xt", h: "http://tv", u: "u" }] };
+  const copies = {
+    backupList: async () => [{ name: "auto-2026-05-14.json", size: 1 }],
+    backupRead: async () => JSON.stringify({ v: 3, settings }),
+  };
+  Object.assign(globalThis.appx!, copies);
+  library("Une Film");
+  host.running.set("y1", { ...running("Une"), id: "y1" });
+  S.pin = await newPin("9999");
+  tell("profile");
+  await pollRec();
+  await openPlan();
+  await vi.waitFor(() => expect(texts("#rLib button")).toEqual(["Déverrouiller"]));
+  expect(rows("rNow")).toEqual([expect.stringContaining("Contenu protégé")]);
+  const file = { ...item("r1", "Une Film", { type: "film" }), url: `${location.origin}/rec?f=1.ts` };
+  const plays = play(file);
+  await asked();
+  $("#askC")!.click();
+  await plays;
+  expect(player.item).toBe(null);
+
+  press("Déverrouiller");
+  await answer("1234");
+  await vi.waitFor(() => expect(rows("rLib")).toEqual([expect.stringContaining("Une Film")]));
+  await play(file);
+  expect(player.item).toMatchObject({ name: "Une Film" });
+  for (const name of Object.keys(copies)) Reflect.deleteProperty(globalThis.appx!, name);
+  S.pin = "";
+  tell("profile");
 });
 
 it("plans a programme at its own time, which a date field can't always tell, unless the user changes it", async () => {

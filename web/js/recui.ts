@@ -1,3 +1,4 @@
+import { shownWarnings } from "../common/recorder/names";
 import { follow, RECS_N } from "./recui/now";
 import { keepPlans } from "./recui/plan";
 import { recorder, type Shell, use } from "./recui/shell";
@@ -47,7 +48,7 @@ export function renderButton(): void {
   if (!button) return;
   const n = RECS_N();
   button.classList.toggle("busy", n > 0);
-  button.classList.toggle("news", opt("recWarn").length > 0);
+  button.classList.toggle("news", shownWarnings(opt("recWarn")).length > 0);
   const label = n ? `${n} enregistrement${s(n)} en cours` : "Enregistrements";
   // Said every few seconds: a text that is written anew has the whole bar measured.
   update($("#bRecL")!, html`${label}`);

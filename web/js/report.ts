@@ -1,5 +1,6 @@
 import * as Cuts from "../common/care/cuts";
 import { journal } from "../common/care/incidents";
+import { naming } from "../common/people/named";
 import { catalogue } from "./catalogue";
 import { summarize } from "./lib/cuts";
 import { isLive } from "./lib/itemrules";
@@ -61,6 +62,8 @@ export async function reportText(doing = ""): Promise<string> {
   const yes = (v: unknown, no: string) => (info ? (v ? "oui" : no) : "?");
   const cuts = summarize(S.fl);
   const sources = S.srcs.map((s) => `${s.kind}${s.on === false ? " (off)" : ""}`);
+  const events = getLog().slice(-60);
+  const names = naming(events.map(({ m }) => m));
   const lines = [
     [`Vyn TV ${VERSION} – signalement du ${date(Date.now())}`, ...host].filter(Boolean).join(" · "),
     doing && `En cours : ${doing}`,
@@ -72,9 +75,7 @@ export async function reportText(doing = ""): Promise<string> {
     errors.length && "Erreurs de l'interface :",
     ...errors.map(({ t, m, n }) => `${time(t)} ${m}${n > 1 ? ` (×${n})` : ""}`),
     "Derniers évènements :",
-    ...getLog()
-      .slice(-60)
-      .map(({ t, m }) => `${time(t)} ${m}`),
+    ...events.filter(({ m }) => !names(m)).map(({ t, m }) => `${time(t)} ${m}`),
   ].filter(Boolean);
 
   const told = await journal(150);

@@ -1,6 +1,6 @@
 import { fillCatalogue } from "../common/catalogue";
 import { told } from "../js/changes";
-import { D, isLocked } from "./data/catalog";
+import { D, hiddenByLock, isLocked, lockHook } from "./data/catalog";
 import { rawEpg } from "./data/epg";
 import { nameOf } from "./data/names";
 
@@ -88,6 +88,7 @@ fillCatalogue({
   shown: (id) => (D.vis.has(id) ? (D.front.get(id) ?? D.byId.get(id)) : undefined),
   marked: (id) => D.vis.get(id),
   locked: isLocked,
+  lock: { closed: () => lockHook.active(), child: () => lockHook.child(), hides: hiddenByLock },
   name: nameOf,
   list: (type) => D[type],
   programmes: rawEpg,

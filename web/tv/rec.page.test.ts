@@ -3,6 +3,7 @@ import "../css/tv.css";
 import { read } from "../../test/read";
 import { onPlayer } from "../common/playing/hostplayer";
 import { tell as changed } from "../js/changes";
+import { newPin } from "../js/lib/pin";
 import { HOUR, MINUTE } from "../js/lib/units";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Android, HostEvents, Rec } from "../js/types/host";
@@ -11,6 +12,7 @@ import type { RecordingSchedule, RunningRecording } from "../js/types/recording"
 import { $, $$, draw, html } from "../js/util";
 import { C } from "./ctx";
 import { D, lockHook, opt, reindex, S, setOpt } from "./data";
+import { installGate } from "./main/gate";
 import { installPreview, previewLost, restPreview } from "./main/preview";
 import { Recs } from "./pages/recs";
 import {
@@ -459,6 +461,69 @@ test("every airing is planned, but not the one that the user called off", async 
   expect(listed()).toBe(0);
   S.lock = [];
   Object.assign(lockHook, before);
+});
+
+test("a child reads nothing of locked channels, and stops and removes no recording without the code", async () => {
+  const code = vi.fn((id: string, _: string) => queueMicrotask(() => globalThis.__andPrompt(id, null)));
+  globalThis.VynAndroid = { prompt: code } as unknown as typeof VynAndroid;
+  const gProfiles = [{ id: "p0", name: "Léa", color: "#3da9ff", kids: true }];
+  Object.assign(S, { pin: await newPin("2580"), lock: ["Nuit"], ch: [{ ...tf1, group: "Nuit" }, m6] });
+  void setOpt("gProfiles", gProfiles);
+  reindex();
+  host.on = [tf1, m6].map(({ id, name }) => ({ id, file: `/rec/${name}.ts`, start: NOW, bytes: 1 }));
+  tell["rec:warn"]({ msg: "« TF1 - Film » : il manque environ 5 min d'image et de son." });
+  tell["rec:warn"]({ msg: "« M6 - Film » : il manque environ 5 min d'image et de son." });
+  await recRefresh(true);
+  const titles = (kind: string) => recRows().flatMap((row) => (row.id.startsWith(kind) ? row.title : []));
+  expect(titles("on:")).toEqual(["Contenu protégé", "M6"]);
+  expect(titles("warn:")).toEqual([expect.stringContaining("M6 - Film")]);
+  expect(titles("lib:")).toEqual([]);
+
+  void recRows()
+    .find((row) => row.title === "Contenu protégé")!
+    .ok();
+  await choose("Arrêter l'enregistrement");
+  await vi.waitFor(() => expect(code).toHaveBeenCalledOnce());
+  expect(globalThis.__andRecToggle!("m6")).toContain("Un adulte");
+  S.lock = [];
+  reindex();
+  void recRows().at(-1)!.menu!();
+  await choose("Supprimer");
+  await vi.waitFor(() => expect(code).toHaveBeenCalledTimes(2));
+  expect([rec.stop.mock.calls, rec.remove.mock.calls]).toEqual([[], []]);
+  S.pin = "";
+  void setOpt("gProfiles", []);
+  globalThis.VynAndroid = undefined;
+});
+
+test("a television that has forgotten everything asks for the code that its copies have", async () => {
+  const settings = { pin: await newPin("2580"), srcs: [{ id: "a", kind: "xt", h: "http://tv", u: "u" }] };
+  globalThis.appx = {
+    backupList: async () => ["auto-2026-12-24.json"],
+    backupRead: async () => JSON.stringify({ v: 3, settings }),
+  } as unknown as typeof globalThis.appx;
+  let typed: string | null = null;
+  const prompt = (id: string) => queueMicrotask(() => globalThis.__andPrompt(id, typed));
+  globalThis.VynAndroid = { prompt } as unknown as typeof VynAndroid;
+  const open = vi.fn(async () => {});
+  Object.assign(rec, { open });
+  installGate();
+  changed("profile");
+  await recRefresh(true);
+  const last = () => recRows().at(-1)!;
+  expect(last().title).toBe("Enregistrements protégés");
+  C.playFile!("TF1 - Film 2026-12-23 21h05.ts", "TF1 - Film");
+  await last().ok();
+  expect(last().title).toBe("Enregistrements protégés");
+  typed = "2580";
+  await last().ok();
+  expect(last().title).toBe("TF1 - Film");
+  expect(open).not.toHaveBeenCalled();
+  C.playFile!("TF1 - Film 2026-12-23 21h05.ts", "TF1 - Film");
+  await vi.waitFor(() => expect(open).toHaveBeenCalledOnce());
+  Reflect.deleteProperty(rec, "open");
+  globalThis.appx = globalThis.VynAndroid = undefined;
+  changed("profile");
 });
 
 test("offsets of the guide that are tried leave what is planned where it was, and record nothing", async () => {

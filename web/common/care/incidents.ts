@@ -3,6 +3,7 @@ import { redact } from "../../js/lib/redact";
 import { add, boot, crashSig, fromCrash, remove } from "../../js/lib/reports";
 import { mine, S, save } from "../../js/store";
 import type { IncidentReport } from "../../js/types/diagnosis";
+import { naming } from "../people/named";
 import { telemEv } from "./telemetryqueue";
 
 /* The incident reports of this device, for every face of the program. */
@@ -43,9 +44,13 @@ export async function crashNotice(version: string, about: () => Promise<string>)
   });
 }
 
-/** The last lines of the host's journal. Some players name user and password by a letter, which `redact` doesn't know. */
+/**
+ * The last lines of the host's journal, without those that name what the closed lock hides. Some players name user and
+ * password by a letter, which `redact` doesn't know.
+ */
 export async function journal(most: number): Promise<string[]> {
   const text = await globalThis.appx?.logRead?.().catch(() => "");
   const lines = (text ?? "").split("\n").filter(Boolean).slice(-most);
-  return lines.map((line) => line.replace(/\b([up])=[^&\s]+/gi, "$1=…"));
+  const names = naming(lines);
+  return lines.filter((line) => !names(line)).map((line) => line.replace(/\b([up])=[^&\s]+/gi, "$1=…"));
 }

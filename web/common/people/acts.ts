@@ -60,8 +60,16 @@ const ROWS = {
 
   // Subscriptions, and what their lists hold
   sources: { says: "Code PIN pour gérer les sources", child: true, lasts: true },
-  remove: { says: "Code PIN pour supprimer", child: true, lasts: true },
+  // Also what is being recorded, which ends so.
+  remove: {
+    says: (recording) => (recording ? "Code PIN pour arrêter l'enregistrement" : "Code PIN pour supprimer"),
+    child: true,
+    lasts: true,
+  },
   bringBack: { says: "Code PIN pour restaurer ce qui a été supprimé", child: true, lasts: true },
+
+  // Asked of whoever doesn't know the code of what the host keeps.
+  files: { says: "Code PIN pour les enregistrements et les sauvegardes" },
 
   // What comes back may hold another code, or none.
   restore: {

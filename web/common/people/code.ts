@@ -4,10 +4,11 @@ import { codeOf } from "../../js/lib/copies";
 import { s } from "../../js/lib/locale";
 import { isCode, newPin, PAUSE, pinPassed, pinPause, TRIES, tryPin } from "../../js/lib/pin";
 import { MINUTE } from "../../js/lib/units";
-import { opt, S, saveNow } from "../../js/store";
+import { opt, S, saveNow, setOpt } from "../../js/store";
 import type { Profile } from "../../js/types/state";
 import { isLast, isShared, noteLast } from "./account";
 import { ACTS, type Act } from "./acts";
+import { strangeCode } from "./hostcode";
 import { permit } from "./permit";
 
 /* The parental code: asked for, chosen, changed, given up, and what it opens for a while. */
@@ -35,6 +36,8 @@ export function parentalCode(face: Face) {
   /** Protected things show. */
   const opened = permit(id);
   const adult = permit(id);
+  /** The host's files are open, on a page that doesn't know their code. */
+  const files = permit(id);
 
   /** A child watches. */
   const child = (): boolean => !!face.who().kids || opt("kidsMode");
@@ -99,6 +102,20 @@ export function parentalCode(face: Face) {
     return pin === S.pin || askPin(words("restore"), pin);
   }
 
+  /** Whether the host's files are closed to this page: it knows no code, or another one than they have. */
+  const filesShut = async (): Promise<boolean> => !files.holds() && !!(await strangeCode());
+
+  /** Whether they may be played, shown or deleted here, now. */
+  async function mayFiles(): Promise<boolean> {
+    // It may have been given up since.
+    const pin = (await filesShut()) && (await strangeCode(true));
+    if (!pin) return true;
+    if (!(await askPin(words("files"), pin))) return false;
+    files.give(opt("unlockMin") * MINUTE);
+    tell("profile");
+    return true;
+  }
+
   /** The same for going back to what an account kept: `pinOf` tells its code, which may not have come here yet. */
   async function mayReturn(act: Act, pinOf: () => Promise<string>): Promise<boolean> {
     if (!(await mayDo(act))) return false;
@@ -150,10 +167,18 @@ export function parentalCode(face: Face) {
     return true;
   }
 
+  // What the host keeps may have the old one for a while.
+  let known = S.pin;
+  hear("profile", () => {
+    if (known && known !== S.pin) void setOpt("pinWas", known);
+    known = S.pin;
+  });
+
   // Protected things
 
   function relock(): void {
     opened.end();
+    files.end();
     tell("profile");
   }
   const relockInTime = (): unknown => !opened.holds() && opened.end() && tell("profile");
@@ -202,6 +227,8 @@ export function parentalCode(face: Face) {
       asks,
       mayDo,
       mayOpen,
+      filesShut,
+      mayFiles,
       mayReturn,
       mayJoin,
       choosePin,

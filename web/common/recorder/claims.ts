@@ -1,8 +1,9 @@
 import { stoppedFor } from "../../js/lib/recrules";
 import { mine } from "../../js/store";
-import type { ItemId } from "../../js/types/catalog";
+import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { HostEvents, Rec } from "../../js/types/host";
 import { catalogue } from "../catalogue";
+import { isNameHidden } from "../people/named";
 import { keyOf } from "./running";
 
 /*
@@ -20,10 +21,17 @@ export const claimOn = (key: string): Claim | undefined => [...claims.values()].
 /** The recording is over. */
 export const release = (id: ItemId): void => void claims.delete(id);
 
+/** The channel of a recording, for whoever may know of it. */
+export function channelOf({ id }: Pick<Claim, "id">): CatalogItem | undefined {
+  const c = catalogue.get(id);
+  return c && !catalogue.lock.hides(c) ? c : undefined;
+}
+
 /** For whoever watched until now. */
 export function whyStopped({ id, name, byHand }: Omit<Claim, "of">): string {
   const c = catalogue.get(id);
-  return stoppedFor(c ? catalogue.name(c) : name, byHand);
+  const isSecret = c ? catalogue.lock.hides(c) : isNameHidden(name);
+  return stoppedFor(isSecret ? "" : c ? catalogue.name(c) : name, byHand);
 }
 
 /** `yieldTo` ends what is watched from the subscription of a claim. */

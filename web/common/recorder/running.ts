@@ -67,6 +67,8 @@ export type Started = ReturnType<HostOps["rec:start"]>;
 
 /** Channels whose recording the host is about to begin. */
 const starting = new Set<ItemId>();
+/** What this page had recorded: other pages may have a host's files protected. */
+export const begunHere = new Set<ItemId>();
 /** It is recorded, or about to be: the host refuses a second recording. */
 export const isBusy = (id: ItemId): boolean => isRecording(id) || starting.has(id);
 
@@ -77,6 +79,7 @@ export async function begin(id: ItemId, order: () => Promise<RecordingStart>): P
     .then((o): Promise<Started> => globalThis.rec!.start!(o))
     .catch((e: Error): Started => ({ ok: false, error: e.message }));
   starting.delete(id);
+  if (answer.ok) begunHere.add(id);
   if (answer.ok) note({ id, file: answer.file ?? "", start: Date.now(), bytes: 0 });
   return answer;
 }

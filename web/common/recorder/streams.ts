@@ -1,13 +1,14 @@
 import { tell, told } from "../../js/changes";
 import { isFull } from "../../js/lib/conns";
 import { sourceId } from "../../js/lib/sources";
-import { opt, setOpt } from "../../js/store";
+import { opt, S, setOpt } from "../../js/store";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { HostEvents } from "../../js/types/host";
 import type { Picture } from "../../js/types/playback";
 import type { RunningRecording } from "../../js/types/recording";
 import { sleep } from "../../js/util";
 import { catalogue } from "../catalogue";
+import { mayName, NAMELESS, shownWarnings } from "./names";
 import { forget, recordedWith, running } from "./running";
 
 /*
@@ -69,11 +70,17 @@ const refused = new Set<string>();
 /** Whether the trial says how this recording ended, or the host has said it. */
 export const isSaid = ({ id, told }: HostEvents["rec:end"]): boolean => quiet.delete(id) || !!told;
 
+/** Hosts name what was planned by its title alone, which says nothing of its channel. */
+const plannedIn = (msg: string): ItemId | undefined =>
+  S.sch.find(({ title }) => title && msg.includes(`« ${title} »`))?.cid;
+
 export function streams(face: Face) {
   /** Asks which of two recordings has the only connection. False when the one that runs keeps it. */
-  async function replaces(c: CatalogItem, { id, file }: RunningRecording): Promise<boolean> {
+  async function replaces(c: CatalogItem, running: RunningRecording): Promise<boolean> {
+    const { id, file } = running;
     const before = catalogue.get(id);
-    const name = before ? catalogue.name(before) : file.replace(/^.*[\\/]/, "");
+    const own = before ? catalogue.name(before) : file.replace(/^.*[\\/]/, "");
+    const name = mayName(running) ? own : NAMELESS;
     const question = `« ${name} » est en cours d'enregistrement : un seul flux à la fois`;
     const yes = `Arrêter « ${name} » et enregistrer « ${catalogue.name(c)} »`;
     return (await face.mayReplace(question, yes)) && face.stop(id);
@@ -140,10 +147,14 @@ export function streams(face: Face) {
     }
   }
 
-  /** Says what went wrong. It may be at night: the list of recordings keeps it until it was read. */
-  function complain(msg: string): void {
-    void setOpt("recWarn", [{ at: Date.now(), msg }, ...opt("recWarn")].slice(0, KEPT));
-    face.say(msg, "err", 8000);
+  /**
+   * Says what went wrong, with a recording of the channel `cid`. It may be at night: the list of recordings keeps it until
+   * it was read.
+   */
+  function complain(msg: string, cid = plannedIn(msg)): void {
+    const warning = { at: Date.now(), msg, ...(cid && { cid }) };
+    void setOpt("recWarn", [warning, ...opt("recWarn")].slice(0, KEPT));
+    face.say(shownWarnings([warning]).length ? msg : "Un enregistrement a échoué", "err", 8000);
     tell("recorder");
   }
 

@@ -1,14 +1,15 @@
+import { isNameHidden } from "../../common/people/named";
 import { hear } from "../changes";
-import { calledAfter } from "../lib/kids";
-import { kids, lockActive, mayDo, relock, setupPin, unlock as unlockNow } from "../profiles";
-import { opt, S, setOpt } from "../store";
+import { recordingIn } from "../lib/streams";
+import { kids, lockActive, mayDo, mayFiles, relock, setupPin, unlock as unlockNow } from "../profiles";
+import { S, setOpt } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { lockShown, toast } from "../ui";
 import { $ } from "../util";
-import { childSees, hiddenByLock, lockedGroup } from "./catalog";
+import { hiddenByLock, lockedGroup } from "./catalog";
 import { later } from "./ctx";
 import { goGroup, goTab } from "./place";
-import { name, st, subject } from "./state";
+import { st, subject } from "./state";
 import { player } from "./video";
 
 /* What is protected, and what may be watched. */
@@ -35,26 +36,18 @@ export async function leaveKidsMode(): Promise<void> {
 
 // What may be watched
 
-/** The same for what the catalogue doesn't hold, such as a recording: all that is known of it is its name. */
-function shutByName(c: CatalogItem): boolean {
-  const isCalled = calledAfter(c.name);
-  const isLocked = () => S.ch.some((x) => hiddenByLock(x) && (isCalled(name(x)) || isCalled(x.name)));
-  if (!kids()) return lockActive() && isLocked();
-  // A child has no code to give: what he may see under this name elsewhere, he may see here. Not under one of his own.
-  const isOpen = () => S.ch.some((x) => !hiddenByLock(x) && isCalled(x.name));
-  const fits = childSees()(c);
-  return opt("kidsMode") ? !fits && !isOpen() : !fits || (isLocked() && !isOpen());
-}
-
 /** Whether the one who watches may see this, now. Asks for the code where that helps. */
 export async function mayWatch(item: CatalogItem, isOver?: () => boolean): Promise<boolean> {
   if (lockShown()) return false;
   const c = subject(item);
   // A sheet or the player may hold it from before a refresh.
   const now = st.byId.get(c.id);
-  const shut = now ? hiddenByLock(now) : shutByName(c);
+  const file = recordingIn(location.origin, item.url);
+  // All that is known of a recording, or of what another device sent, is its name.
+  const shut = (now ? hiddenByLock(now) : isNameHidden(c.name)) || (!!file && isNameHidden(file));
   // What is watched goes on, also from its recording.
   const plays = player.item?.id === c.id || (!!globalThis.__andPlaying && st.cur?.id === c.id);
+  if (!plays && file !== undefined && !(await mayFiles())) return false;
   if (shut && !plays && !(await unlock())) return false;
   return (await later.kidsGate(c, isOver)) !== false && !lockShown();
 }

@@ -120,6 +120,11 @@ const own: OwnCatalogue = {
   shown: Catalog.shownAs,
   marked: Catalog.markedAs,
   locked: ({ group }) => Catalog.lockedGroup(group),
+  lock: {
+    closed: lockActive,
+    child: kids,
+    hides: (c) => (st.byId.has(c.id) ? Catalog.hiddenByLock(c) : lockActive() && !Catalog.childSees()(c)),
+  },
   name,
   list: (type) => Catalog.ensureIdx()[type],
   programmes: Programmes.rawEpg,

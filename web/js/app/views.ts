@@ -70,8 +70,8 @@ const VIEWS: readonly View[] = [
     shown: settingsShown,
     draw: renderSettings,
   },
-  { on: ["recorder"], draw: renderButton },
-  { on: ["recorder"], shown: recsShown, draw: renderRecs },
+  { on: ["recorder", "profile"], draw: renderButton },
+  { on: ["recorder", "profile"], shown: recsShown, draw: renderRecs },
 ];
 
 /** Up to so many items, one frame has time for everything. */

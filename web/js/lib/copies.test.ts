@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Appx } from "../types/host";
 import type { Backup } from "./backup";
-import { codeOf, isKept } from "./copies";
+import { codeOf, hostCode, isKept } from "./copies";
 
 const ann = { id: "a", kind: "xt", name: "", h: "http://tv.test", u: "ann", p: "v1:x" };
 const moved = { ...ann, id: "b", h: "https://tv.test:8443", p: "v1:y" };
@@ -67,6 +67,20 @@ test.each<[string, Record<string, object>, object, string]>([
   ],
 ])("the code of a copy that %s", async (_, copies, chosen, code) => {
   expect(await codeOf(chosen as never, host(copies))).toBe(code);
+});
+
+test.each<[string, Record<string, object>, string]>([
+  ["the newest copy", { "auto-2026-05-01": copy("1:a", ann), "auto-2026-05-09": copy("2:b", bob) }, "2:b"],
+  ["a code given up", { "auto-2026-05-01": copy("1:a", ann), "auto-2026-05-09": copy("", ann) }, ""],
+  [
+    "a page to which somebody added a free list",
+    { "auto-2026-05-09": copy("1:a", ann), "auto-2026-05-10": copy("3:c", free) },
+    "1:a",
+  ],
+  ["free lists alone", { "auto-2026-05-09": copy("1:a", free), "auto-2026-05-10": copy("3:c", free) }, "3:c"],
+  ["no copy", {}, ""],
+])("the code of a host's files follows %s", async (_, copies, code) => {
+  expect(await hostCode(host(copies))).toBe(code);
 });
 
 test.each<[string, Backup, boolean]>([

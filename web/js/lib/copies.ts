@@ -48,10 +48,14 @@ export function isKept({ settings, kept }: Backup): boolean {
   return !!kept || (!!secrets.length && secrets.every((v) => String(v).startsWith("v1:")));
 }
 
+/** The sources that somebody has an account for. */
+const accounts = (settings: Bag): Source[] =>
+  sourcesOf(settings).filter(({ kind, url }) => kind !== "m3u" || /[?&]username=/i.test(url ?? ""));
+
 /** What names the subscriptions. Lists that anybody can add count only where there is nothing else. */
 function subscriptions(settings: Bag): string[] {
   const all = sourcesOf(settings);
-  const own = all.filter(({ kind, url }) => kind !== "m3u" || /[?&]username=/i.test(url ?? ""));
+  const own = accounts(settings);
   return (own.length ? own : all).map((s) => (s.h || s.url ? accountOf(s) : `file|${s.name}`));
 }
 
@@ -75,4 +79,19 @@ export async function codeOf(settings: Bag, host = globalThis.appx): Promise<str
     isOpen = true;
   }
   return isOpen ? "" : pinIn(settings);
+}
+
+/**
+ * The code of what else the host keeps: that of its newest copy. One that has only lists which anybody can add counts
+ * where there is no other.
+ */
+export async function hostCode(host = globalThis.appx): Promise<string> {
+  const list = await host?.backupList?.().catch(() => []);
+  let newest: Bag | undefined;
+  for (const name of newestFirst((list ?? []).map(nameOf))) {
+    const copy = readBackup((await host?.backupRead?.(name).catch(() => "")) ?? "")?.settings;
+    if (copy && accounts(copy).length) return codeOf(copy, host);
+    newest ??= copy;
+  }
+  return newest ? codeOf(newest, host) : "";
 }

@@ -47,6 +47,12 @@ export const relayOf = (origin: string, id: ItemId): string =>
 export const recordingAt = (origin: string, name: string): string =>
   `${origin}/rec?f=${encodeURIComponent(name)}`;
 
+/** The file of the recorder that an address stands for, also one that somebody wrote into a playlist. */
+export function recordingIn(origin: string, url = ""): string | undefined {
+  const [path = "", query] = url.startsWith(`${origin}/`) ? url.slice(origin.length).split(/\?(.*)/s) : [];
+  return /^\/+rec(?:\.m3u8)?$/.test(path) ? (new URLSearchParams(query).get("f") ?? "") : undefined;
+}
+
 /** Where the host has the same as a playlist, with its length. Only MPEG-TS needs one. */
 export const listedAt = (recording: string): string | undefined =>
   /\/rec\?f=[^&]*\.ts$/i.test(recording) ? recording.replace("/rec?", "/rec.m3u8?") : undefined;

@@ -1,3 +1,4 @@
+import { mayFiles } from "../profiles";
 import { S, save } from "../store";
 import { ask, toast } from "../ui";
 import { recorder } from "./shell";
@@ -16,7 +17,7 @@ export async function askFolder(now: string): Promise<string | null> {
 
 /** Has him choose where recordings and downloads go. */
 export async function chooseFolder(): Promise<void> {
-  const dir = await askFolder(S.rdir);
+  const dir = (await mayFiles()) && (await askFolder(S.rdir));
   if (!dir) return;
   S.rdir = dir;
   save();

@@ -1,8 +1,18 @@
 import { nowOf } from "../../common/guide/programmes";
+import { isNameHidden } from "../../common/people/named";
 import { hostPicture } from "../../common/playing/hostplayer";
-import { type Claim, claimOn, followClaims, release, whyStopped } from "../../common/recorder/claims";
+import {
+  type Claim,
+  channelOf,
+  claimOn,
+  followClaims,
+  release,
+  whyStopped,
+} from "../../common/recorder/claims";
+import { mayName, NAMELESS } from "../../common/recorder/names";
 import {
   begin,
+  begunHere,
   forget,
   isBusy,
   isRecording,
@@ -25,6 +35,7 @@ import { HOUR } from "../lib/units";
 import * as Multiview from "../multiview";
 import { isOver } from "../player";
 import { connections, playing } from "../playing";
+import { mayDo, mayFiles } from "../profiles";
 import { opt, S, save, srcOf } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { HostEvents } from "../types/host";
@@ -178,7 +189,8 @@ const { complain, end, modeFor, tryBoth } = streams({
     await pop([{ hdr }, { label, icon: "rec", fn }, { label: "Annuler", icon: "x", fn() {} }]);
     return wanted;
   },
-  stop(id) {
+  async stop(id) {
+    if (!(await mayStop(id))) return false;
     if (globalThis.__relayId === id) stopWatching();
     return stopRec(id);
   },
@@ -217,8 +229,16 @@ export async function toggleRec(c: CatalogItem): Promise<void> {
   if (mode) await record(c, mode);
 }
 
-/** Ends what the user no longer wants: neither the next start nor a rule begins it again. False when the host refuses. */
+/** What other pages record may be protected by a code that this one doesn't know. */
+const mayStop = async (id: ItemId): Promise<boolean> =>
+  (begunHere.has(id) || (await mayFiles())) && mayDo("remove", id);
+
+/**
+ * Ends what the user no longer wants: neither the next start nor a rule begins it again. False when he may not, or the host
+ * refuses.
+ */
 export async function stopRec(id: ItemId): Promise<boolean> {
+  if (!(await mayStop(id))) return false;
   const over = S.sch.filter((p) => p.cid === id && p.on);
   if (over.length) {
     for (const plan of over) S.rules = callOff(S.rules, plan);
@@ -251,7 +271,7 @@ async function refused(c: CatalogItem): Promise<boolean> {
   if (globalThis.__andPlaying) stopWatching();
   const mode = await choose("Votre fournisseur n'accepte qu'un flux à la fois", c);
   if (mode) await record(c, mode);
-  else if (mode === undefined) complain(`Rien n'a été enregistré : ${catalogue.name(c)}`);
+  else if (mode === undefined) complain(`Rien n'a été enregistré : ${catalogue.name(c)}`, c.id);
   return true;
 }
 
@@ -259,7 +279,7 @@ async function refused(c: CatalogItem): Promise<boolean> {
 
 /** Tells whoever watched why he no longer does. */
 export function sayStopped(id: ItemId, name: string, byHand?: boolean): void {
-  const c = catalogue.get(id);
+  const c = channelOf({ id });
   const action = c && relays() && { label: "Regarder", fn: () => void shell.play(c) };
   toast(whyStopped({ id, name, byHand }), "warn", { ms: 9000, ...(action && { action }) });
 }
@@ -293,7 +313,7 @@ function backToLive(id: ItemId): void {
 
 function sayEnd(end: HostEvents["rec:end"]): void {
   const { file, bytes, vod, done, rests } = end;
-  const name = baseName(file);
+  const name = mayName(end) ? baseName(file) : NAMELESS;
   if (isSaid(end)) return;
   if (vod && done) toast(`Téléchargement terminé : ${name} (Enregistrements › Bibliothèque)`, "ok");
   else if (rests)
@@ -306,7 +326,7 @@ function sayEnd(end: HostEvents["rec:end"]): void {
 async function toMp4(name: string): Promise<void> {
   const answer = await recorder()!.convert!(name).catch(() => undefined);
   if (!answer?.ok) return;
-  toast(`Converti en MP4 : ${name.replace(/ts$/i, "mp4")}`, "ok");
+  if (!isNameHidden(name)) toast(`Converti en MP4 : ${name.replace(/ts$/i, "mp4")}`, "ok");
   tell("recorder");
 }
 
@@ -359,7 +379,8 @@ function taken({ reason, code }: PlaybackFailure): void {
   const job = jobs.find(({ dl }) => dl) ?? jobs[0];
   if (!job) return;
   const c = catalogue.get(job.id);
-  const name = c ? catalogue.name(c) : baseName(job.file);
+  const own = c ? catalogue.name(c) : baseName(job.file);
+  const name = mayName(job) ? own : NAMELESS;
   if (job.dl)
     say(`au téléchargement de « ${name} »`, "Mettre le téléchargement en attente", () => rest(job.id));
   else

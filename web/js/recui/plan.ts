@@ -54,8 +54,8 @@ let starting = false;
 /** A recording ended, or began, while another one was being started. */
 let again = false;
 
-const missed = ({ title, name }: RecordingSchedule): void =>
-  complain(`« ${title || name} » n'a pas été enregistré : Vyn TV était fermé ou en veille.`);
+const missed = ({ title, name, cid }: RecordingSchedule): void =>
+  complain(`« ${title || name} » n'a pas été enregistré : Vyn TV était fermé ou en veille.`, cid);
 
 /** Lets go of what is over, and starts what is due: one after the other, because each changes what is free. */
 export async function tick(): Promise<void> {
@@ -136,7 +136,7 @@ async function start({ cid, url, name, title, s, e, after }: RecordingSchedule):
   const next = stays && !paused && (ok ? shares && c : cur);
   if (next) await shell.play(next, { pos, stay: true });
   if (waits && player.item === item) makeRoom();
-  if (!ok) return complain(`« ${title || name} » : ${whyNot(lastRecErr!)}`);
+  if (!ok) return complain(`« ${title || name} » : ${whyNot(lastRecErr!)}`, cid);
   if (c && next) {
     const msg = `Enregistrement programmé lancé : vous continuez à regarder « ${catalogue.name(c)} » par le même flux`;
     toast(msg, "ok", { ms: 5000 });

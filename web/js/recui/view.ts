@@ -1,3 +1,6 @@
+import { isNameHidden } from "../../common/people/named";
+import { mayName, NAMELESS, shownFiles, shownWarnings } from "../../common/recorder/names";
+import { begunHere } from "../../common/recorder/running";
 import { catalogue } from "../catalogue";
 import { isLive } from "../lib/itemrules";
 import { asIs } from "../lib/translate";
@@ -6,6 +9,7 @@ import "./recs.css";
 import { localTime } from "../lib/localtime";
 import { HOUR, MINUTE } from "../lib/units";
 import { render as renderLibrary } from "../library";
+import { filesShut, kids, mayFiles, unlock } from "../profiles";
 import { opt, S, save, setOpt } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { RecordingSchedule, Repeat, RunningRecording } from "../types/recording";
@@ -65,11 +69,15 @@ const REPEATS: Record<Repeat, string> = {
 const when = ({ s, e, rule, rep }: RecordingSchedule): string =>
   [`${dtFr(s)} → ${timeFr(e)}`, rule && "série", rep && REPEATS[rep]].filter(Boolean).join(" · ");
 
+/** Whoever doesn't know the code of the host's files reads no name of what this page didn't record. */
+let strange = true;
+
 function renderLists(): void {
   const running = [...RECS.values()].map((r) => ({
     ...r,
     icon: r.dl ? "download" : "rec",
-    title: baseName(r.file),
+    // It stays, so that an adult can stop it.
+    title: mayName(r) && !(strange && !begunHere.has(r.id)) ? baseName(r.file) : NAMELESS,
     act: "stop",
   }));
   list(
@@ -88,9 +96,9 @@ function renderLists(): void {
     row.style.setProperty("--x", r.total ? `${(r.bytes / r.total) * 100}%` : "0");
   }
   // A locked channel isn't named here either.
-  const isOpen = ({ cid }: { cid: ItemId }) => {
+  const isOpen = ({ cid, name }: { cid: ItemId; name: string }) => {
     const c = catalogue.get(cid);
-    return !c || !catalogue.hiddenByLock(c);
+    return c ? !catalogue.hiddenByLock(c) : !isNameHidden(name);
   };
   // What has begun stands above.
   const coming = S.sch.filter((p) => !(p.on && isRec({ id: p.cid })) && isOpen(p)).sort((a, b) => a.s - b.s);
@@ -118,7 +126,7 @@ function renderLists(): void {
 
 /** What went wrong while nobody looked. */
 function renderNews(): void {
-  const news = opt("recWarn");
+  const news = shownWarnings(opt("recWarn"));
   el("rNews").hidden = !news.length;
   update(
     el("rNews"),
@@ -129,15 +137,25 @@ function renderNews(): void {
 const HD_HOUR = 2_500_000_000;
 const LITTLE = 2_000_000_000;
 
+async function openFolder(dir: string): Promise<void> {
+  const { library, show } = recorder()!;
+  if (!(await mayFiles())) return;
+  const files = (await library?.().catch(() => [])) ?? [];
+  if (shownFiles(files).length < files.length && !(await unlock())) return;
+  // The host opens the folder that a path lies in.
+  await show!(`${dir}/.`).catch(() => {});
+}
+
 async function renderPlace(): Promise<void> {
   const room = await recorder()
     ?.space?.()
     .catch(() => undefined);
   const dir = S.rdir || room?.dir;
   draw($("span", el("rDir"))!, `Dossier : ${dir || "Vidéos\\Vyn-IPTV"}`);
-  el("rOpen").hidden = !dir || !recorder()?.show;
-  // The host opens the folder that a path lies in.
-  el("rOpen").onclick = () => void recorder()!.show!(`${dir}/.`).catch(() => {});
+  // Any other player would open what lies there.
+  el("rOpen").hidden = !dir || !recorder()?.show || kids();
+  el<HTMLButtonElement>("rDir").disabled = kids();
+  el("rOpen").onclick = () => void openFolder(dir!);
   if (!room || room.free < 0) return;
   const space = el("rSpace");
   draw(space, `Espace libre : ${fmtBytes(room.free)} (≈ ${Math.round(room.free / HD_HOUR)} h de HD)`);
@@ -147,6 +165,11 @@ async function renderPlace(): Promise<void> {
 export function render(): void {
   renderNews();
   renderLists();
+  void filesShut().then((isShut) => {
+    if (isShut === strange) return;
+    strange = isShut;
+    renderLists();
+  });
   void renderLibrary(el("rLib"));
   void renderPlace();
 }
@@ -155,7 +178,13 @@ const ACTS: Record<string, (id: string) => unknown> = {
   stop: stopRec,
   cancel: cancelPlan,
   unrule: removeRule,
-  read: () => setOpt("recWarn", []),
+  read() {
+    const read = shownWarnings(opt("recWarn"));
+    return setOpt(
+      "recWarn",
+      opt("recWarn").filter((one) => !read.includes(one)),
+    );
+  },
 };
 
 async function onPress(e: Event): Promise<void> {

@@ -1,3 +1,4 @@
+import { naming } from "../../common/people/named";
 import { catalogue } from "../catalogue";
 import { locale } from "../lib/locale";
 import { ACCENTS, LIGHT, THEMES } from "../lib/themes";
@@ -123,8 +124,12 @@ export const help = (at: HTMLElement): void =>
   );
 
 const LAST = 80;
-const lines = (entries: readonly PlayerLogEntry[]): string =>
-  entries.map(({ t, m }) => `[${new Date(t).toLocaleTimeString(locale())}] ${m}`).join("\n");
+/** What the closed lock hides isn't named here either. */
+function lines(all: readonly PlayerLogEntry[]): string {
+  const names = naming(all.map(({ m }) => m));
+  const entries = all.filter(({ m }) => !names(m));
+  return entries.map(({ t, m }) => `[${new Date(t).toLocaleTimeString(locale())}] ${m}`).join("\n");
+}
 
 async function copyLog(): Promise<void> {
   const copied = await navigator.clipboard.writeText(lines(getLog())).then(

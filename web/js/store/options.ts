@@ -3,7 +3,7 @@ import type { UpcomingCache } from "../lib/upcoming";
 import type { WeatherRecord } from "../lib/weather";
 import type { ItemId } from "../types/catalog";
 import type { GuideCheck, WholeRun } from "../types/guide";
-import type { RecordingRule } from "../types/recording";
+import type { RecorderWarning, RecordingRule } from "../types/recording";
 import type { DatedMarks, ListItems, ListNames, Profile, StateOf } from "../types/state";
 import type { DeviceRecord, RelayedReport, SeenEntry, SharedData } from "../types/sync";
 import { choice, flag, list, map, mark, number, type Row, record, tally, text } from "./kinds";
@@ -300,6 +300,8 @@ const MORE = {
   /** Nobody is to be invited to sign in; until when he isn't asked to sign in again; the account's last weekly copy. */
   gNever: flag(false),
   gReAt: tally(),
+  /** The parental code before the present one, or before it was given up. */
+  pinWas: text(),
   /** The curfew holds for adults too. One of them put it aside at `cfSkip`. */
   curfewAll: flag(false, shared),
   cfSkip: tally(),
@@ -405,7 +407,7 @@ const MORE = {
   /** By source: whether one channel can be watched while another is recorded. */
   dualOk: map<boolean>(),
   /** What the recorder said that went wrong, the newest first. */
-  recWarn: list<{ at: number; msg: string }>(),
+  recWarn: list<RecorderWarning>(),
 
   // Guide
   /** Guide offset found by the check against the provider, minutes; and the one that the kept past goes by, ms. */

@@ -89,3 +89,10 @@ export interface FinishedRecording {
   bytes: number;
   at: number;
 }
+
+/** Something that went wrong, as far as it is known with a recording of which channel. */
+export interface RecorderWarning {
+  at: number;
+  msg: string;
+  cid?: ItemId;
+}

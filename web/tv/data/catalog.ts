@@ -104,8 +104,8 @@ prepare();
 export const typeOf = (c: CatalogItem): ItemType => c.type ?? "live";
 export const groupOf = (c: CatalogItem): string => c.group || NO_GROUP;
 
-/** The parental lock, once there is one: whether something is protected, and whether the lock is closed now. */
-export const lockHook = { active: () => false, pin: () => false };
+/** The parental lock, once there is one: whether something is protected, whether the lock is closed now, and for a child. */
+export const lockHook = { active: () => false, pin: () => false, child: () => false };
 
 // Writing
 

@@ -1,23 +1,22 @@
 import { trueNow } from "../../common/account/truetime";
 import { agesFor } from "../../common/people/ages";
 import { addMinutes, countMinutes, minutesOf } from "../../common/people/minutes";
+import { isNameHidden } from "../../common/people/named";
 import { isPaused, tellPlayer } from "../../common/playing/hostplayer";
 import { hear } from "../../js/changes";
-import { isLive } from "../../js/lib/itemrules";
-import { letters } from "../../js/lib/names";
 import { resumeFrom } from "../../js/lib/resume";
-import { recordingAt } from "../../js/lib/streams";
+import { recordingAt, recordingIn } from "../../js/lib/streams";
 import type { CatalogItem } from "../../js/types/catalog";
 import { sleep } from "../../js/util";
 import { C } from "../ctx";
-import { D, getPos, mayShow, nameOf, S, setOpt, titleOf } from "../data";
+import { D, getPos, mayShow, setOpt, titleOf } from "../data";
 import {
   curfewBlocked,
   curfewMsg,
   curId,
   kids,
-  lockActive,
   mayDo,
+  mayFiles,
   pickProfile,
   pinSet,
   unlock,
@@ -160,47 +159,25 @@ async function forChild(c: CatalogItem | null | undefined, isOver: () => boolean
 
 // What is locked
 
-const shown = (c: CatalogItem): string => letters(isLive(c) ? nameOf(c) : titleOf(c));
-
-/** What files of an item may be called after. The name that a viewer gave it opens nothing. */
-function namesOf(c: CatalogItem): string[] {
-  if (!Object.hasOwn(S.ren, c.id)) return [shown(c)];
-  const own = shown({ ...c, id: "" });
-  return mayShow(c) ? [own] : [own, shown(c)];
-}
-
-/**
- * The item that a name begins with, as those of recordings do; of several the longest. Others may leave out the year of
- * a title.
- */
-function namesake(c: CatalogItem): CatalogItem | undefined {
-  const called = letters(nameOf(c));
-  let found: CatalogItem | undefined;
-  let most = 0;
-  for (const c of S.ch)
-    for (const own of namesOf(c))
-      if (own.length > most && called.startsWith(own)) [found, most] = [c, own.length];
-  return found;
-}
-
 /**
  * Whatever led to it: a list that was drawn before the lock closed, a sheet that is still open. All that is known of a
  * recording, or of what another device sent, is its name.
  */
-function locked(c: CatalogItem): boolean {
-  if (D.byId.has(c.id)) return !mayShow(c);
-  const s = S.srcs.find((source) => source.on !== false)?.id;
-  return lockActive() && !mayShow({ ...(namesake(c) ?? c), s });
-}
+const locked = (c: CatalogItem): boolean => {
+  const file = recordingIn(location.origin, c.url);
+  return (D.byId.has(c.id) ? !mayShow(c) : isNameHidden(c.name)) || (!!file && isNameHidden(file));
+};
 
 let turn = 0;
 
-/** Before anything plays. For an adult by day it plays at once. What was asked for last holds. */
-async function gate(play: () => void, c?: CatalogItem | null): Promise<void> {
+/** Before anything plays. For an adult by day it plays at once. What was asked for last holds. `file`: of the recorder. */
+async function gate(play: () => void, c?: CatalogItem | null, file = false): Promise<void> {
   const mine = ++turn;
   const isOver = () => mine !== turn;
   if (C.entering) await C.entering;
   if (isOver()) return;
+  const isFile = file || recordingIn(location.origin, c?.url) !== undefined;
+  if (isFile && (!(await mayFiles()) || isOver())) return;
   // A recording of it begins or ends: only the way to the picture changes.
   if (c && C.playingLive?.()?.id === c.id) return play();
   if (c && locked(c)) {
@@ -227,7 +204,7 @@ function playFile(file: string, name: string): void {
       toast("Lecture impossible", "err");
     });
   };
-  void gate(play, c);
+  void gate(play, c, true);
 }
 
 export function installGate(): void {

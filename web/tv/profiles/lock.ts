@@ -28,7 +28,8 @@ const code = parentalCode({
   },
 });
 
-export const { asks, mayDo, mayJoin, mayOpen, mayReturn, relock, removePin, unlocked } = code;
+export const { asks, filesShut, mayDo, mayFiles, mayJoin, mayOpen, mayReturn, relock, removePin, unlocked } =
+  code;
 /** A child watches: protected things stay hidden whatever anybody types, and the limits count. */
 export const kids = code.child;
 /** Has the user choose a code, in place of the one there is. */
@@ -65,7 +66,7 @@ export async function unlock(): Promise<boolean> {
 }
 
 // The catalogue asks before it shows anything.
-Object.assign(lockHook, { active: lockActive, pin: () => pinSet() || kids() });
+Object.assign(lockHook, { active: lockActive, pin: () => pinSet() || kids(), child: kids });
 
 // Curfew
 

@@ -1,7 +1,16 @@
 import { hostPicture } from "../../common/playing/hostplayer";
-import { type Claim, claimOn, followClaims, release, whyStopped } from "../../common/recorder/claims";
+import {
+  type Claim,
+  channelOf,
+  claimOn,
+  followClaims,
+  release,
+  whyStopped,
+} from "../../common/recorder/claims";
+import { mayName, NAMELESS } from "../../common/recorder/names";
 import {
   begin,
+  begunHere,
   forget,
   isBusy,
   isRecording,
@@ -24,6 +33,7 @@ import type { LibraryFile, RecordingSchedule } from "../../js/types/recording";
 import { hm } from "../cards";
 import { C } from "../ctx";
 import { connLimit, D, liveUrls, nameOf, nowOf, opt, S, srcOf } from "../data";
+import { asks, filesShut, mayDo, mayFiles } from "../profiles";
 import { say } from "../say";
 import { choose, toast } from "../ui";
 
@@ -45,6 +55,8 @@ export const REC = {
   lib: [] as LibraryFile[],
   /** The folder of the files can't be read: its disk isn't plugged in, or doesn't answer. */
   away: false,
+  /** This page doesn't know the code of the host's files: they aren't named. */
+  shut: false,
   /** Free bytes of the disk; -1 until they are known. */
   free: -1,
 };
@@ -101,6 +113,7 @@ export async function recRefresh(withLib = false): Promise<void> {
       REC.lib = files === "away" ? [] : (files ?? []);
       REC.free = room?.free ?? REC.free;
     }
+    if (REC.on.size || REC.lib.length) REC.shut = await filesShut();
   } catch (e) {
     globalThis.appx?.log?.([`[tv] enregistreur : ${redact((e as Error).message)}`]);
   }
@@ -146,7 +159,8 @@ const { complain, end, modeFor, tryBoth } = streams({
       { l: yes, icon: "rec", danger: true, v: true },
       { l: "Annuler", icon: "x", v: false },
     ])),
-  stop(id) {
+  async stop(id) {
+    if (!(await mayStop(id))) return false;
     if (C.playingLive?.()?.id === id) stopPlaying();
     return stopRec(id);
   },
@@ -182,8 +196,13 @@ async function lengthFor(c: CatalogItem, ask: boolean): Promise<number | undefin
   ]);
 }
 
-/** Ends a recording that the user doesn't want any longer. False when the host refuses, which is said. */
+/** What another state of this device had recorded may be protected by a code that this one doesn't know. */
+export const mayStop = async (id: ItemId): Promise<boolean> =>
+  (begunHere.has(id) || (await mayFiles())) && mayDo("remove", id);
+
+/** Ends a recording that the user doesn't want any longer. False when he may not, or the host refuses, which is said. */
 export async function stopRec(id: ItemId): Promise<boolean> {
+  if (!(await mayStop(id))) return false;
   const ended = await end(id);
   setTimeout(recRefresh, 600, true);
   return ended;
@@ -243,8 +262,9 @@ function ended(end: HostEvents["rec:end"]): void {
   forget(id);
   const report = () => {
     if (isSaid(end)) return;
-    if (bytes) say(`Enregistrement terminé : ${baseName(file)}`, "ok", 5000);
-    else say(`Rien n'a été enregistré : ${baseName(file)}`, "err", 8000);
+    const name = mayName(end) ? baseName(file) : NAMELESS;
+    if (bytes) say(`Enregistrement terminé : ${name}`, "ok", 5000);
+    else say(`Rien n'a été enregistré : ${name}`, "err", 8000);
   };
   // Whoever watched the recording goes back to the channel itself, whose start would hide what was said before.
   if (recorder().relay && C.playingLive?.()?.id === id)
@@ -262,7 +282,7 @@ function ended(end: HostEvents["rec:end"]): void {
 /** Ends what plays for a planned recording, and tells the viewer why. He can watch that instead. */
 async function stopFor(claim: Claim): Promise<void> {
   stopPlaying();
-  const [c, text] = [D.byId.get(claim.id), whyStopped(claim)];
+  const [c, text] = [channelOf(claim), whyStopped(claim)];
   // The player may take a moment to go.
   await new Promise((done) => setTimeout(done, 400));
   if (!c || !recorder().relay) return toast(text, "warn", 9000);
@@ -293,6 +313,10 @@ function pressed(id: ItemId): string {
   if (!c) return "Enregistrement indisponible";
   const recorded = isRecording(id);
   const p = nowOf(c);
+  // The code would be asked for behind the picture.
+  const isOthers = REC.shut && !begunHere.has(id);
+  if (recorded && (isOthers || asks("remove")))
+    return "Un adulte peut arrêter l'enregistrement, dans « Enregistrements »";
   void recToggle(c);
   if (recorded) return "Enregistrement arrêté";
   return p ? `Enregistrement lancé jusqu'à ${hm(p.e + pad())}` : "Enregistrement lancé (4 h au plus)";

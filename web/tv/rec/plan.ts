@@ -19,7 +19,7 @@ import { connLimit, D, epgOf, favs, liveUrls, nameOf, opt, recentLive, setOpt, s
 import { hasReminder, remindOf } from "../remind";
 import { say } from "../say";
 import { type ChoiceItem, choose, confirm, toast } from "../ui";
-import { pad, REC, recOk, recRefresh, recToggle, stopRec } from "./now";
+import { mayStop, pad, REC, recOk, recRefresh, recToggle, stopRec } from "./now";
 
 /** Programmes of a channel that are looked through. */
 const AHEAD = 80;
@@ -71,9 +71,10 @@ export async function schedule(c: CatalogItem, p: Programme): Promise<void> {
 
 /** Calls a planned recording off. A rule that made it doesn't plan it again. */
 export async function unschedule(plan: RecordingSchedule): Promise<void> {
-  void setOpt("recRules", callOff(opt("recRules"), plan));
   // The margin before the programme may be running.
   const begun = REC.sched.some((p) => p.id === plan.id && p.on);
+  if (begun && !(await mayStop(plan.cid))) return;
+  void setOpt("recRules", callOff(opt("recRules"), plan));
   try {
     await globalThis.rec?.schedDel?.(plan.id);
   } catch (e) {

@@ -1,8 +1,12 @@
+import { isNameHidden } from "../../common/people/named";
+import { mayName, NAMELESS, shownFiles, shownWarnings } from "../../common/recorder/names";
+import { begunHere } from "../../common/recorder/running";
 import { dayMonth, dayName, decimal } from "../../js/lib/locale";
 import { asIs } from "../../js/lib/translate";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type {
   LibraryFile,
+  RecorderWarning,
   RecordingRule,
   RecordingSchedule,
   RunningRecording,
@@ -12,6 +16,7 @@ import { hm } from "../cards";
 import { C } from "../ctx";
 import { D, hiddenByLock, nameOf, opt, setOpt, zapFrom } from "../data";
 import { KEYS } from "../press";
+import { mayDo, mayFiles } from "../profiles";
 import { choose, confirm, toast } from "../ui";
 import { baseName, coming, REC, recRefresh, stopRec } from "./now";
 import { recPlan, unschedule } from "./plan";
@@ -30,10 +35,16 @@ export interface RecRow {
 
 const channel = (id: ItemId): CatalogItem | undefined => D.byId.get(id);
 /** A locked channel isn't named here either. */
-const isOpen = ({ cid }: { cid: ItemId }): boolean => {
+const isOpen = ({ cid, name }: { cid: ItemId; name: string }): boolean => {
   const c = channel(cid);
-  return !c || !hiddenByLock(c);
+  return c ? !hiddenByLock(c) : !isNameHidden(name);
 };
+/** It stays in the list, so that an adult can stop it. */
+function nameOfRunning(r: Pick<RunningRecording, "id" | "file">): string {
+  const c = channel(r.id);
+  if (!mayName(r) || (REC.shut && !begunHere.has(r.id))) return NAMELESS;
+  return c ? nameOf(c) : baseName(r.file);
+}
 
 /** Sizes as the makers of disks count them. */
 const size = (bytes: number): string =>
@@ -42,7 +53,7 @@ const size = (bytes: number): string =>
 const day = (t: number): string => `${dayName(t)} ${dayMonth(t)}`;
 
 /** Something that went wrong, until it was read. */
-function failure(warning: { at: number; msg: string }): RecRow {
+function failure(warning: RecorderWarning): RecRow {
   const { at, msg } = warning;
   const when = `${day(at)} · ${hm(at)}`;
   return {
@@ -61,13 +72,13 @@ function failure(warning: { at: number; msg: string }): RecRow {
   };
 }
 
-function running({ id, file, start, bytes, waits }: RunningRecording): RecRow {
-  const c = channel(id);
+function running(r: RunningRecording): RecRow {
+  const { id, start, bytes, waits } = r;
   const minutes = Math.max(1, Math.round((Date.now() - start) / 60_000));
   return {
     id: `on:${id}`,
     icon: "rec",
-    title: c ? nameOf(c) : baseName(file),
+    title: nameOfRunning(r),
     text: waits ? "Attend une connexion libre" : `En cours depuis ${minutes} min · ${size(bytes)}`,
     tag: "● REC",
     ok: () => KEYS.recording.ok(id),
@@ -75,15 +86,15 @@ function running({ id, file, start, bytes, waits }: RunningRecording): RecRow {
 }
 
 export async function recordingMenu(id: ItemId): Promise<void> {
-  const c = channel(id);
+  const known = channel(id);
+  const c = known && !hiddenByLock(known) ? known : undefined;
   const act = await choose(c ? nameOf(c) : "Enregistrement", [
     { l: "Arrêter l'enregistrement", icon: "stop", v: "stop", danger: true },
     c ? { l: "Regarder la chaîne en direct", icon: "play", v: "play" } : { l: "Annuler", icon: "x", v: "" },
   ]);
   if (act === "play") return C.playLive(c, c && zapFrom(c, [c]));
   if (act !== "stop") return;
-  await stopRec(id);
-  toast("Enregistrement arrêté", "ok");
+  if (await stopRec(id)) toast("Enregistrement arrêté", "ok");
 }
 
 function planned(plan: RecordingSchedule): RecRow {
@@ -125,6 +136,7 @@ function kept({ name, size: bytes, at }: LibraryFile): RecRow {
   const title = baseName(name);
   async function drop(): Promise<void> {
     if (!(await confirm("Supprimer cet enregistrement ?", name, "Supprimer", "Annuler", true))) return;
+    if (!(await mayFiles()) || !(await mayDo("remove"))) return;
     let gone = await globalThis.rec?.remove?.(name).catch(() => false);
     if (gone === null) {
       const text = `Ce disque n'a pas de corbeille : « ${name} » ne pourra pas être récupéré.`;
@@ -160,6 +172,21 @@ const AWAY: RecRow = {
   ok: () => recRefresh(true),
 };
 
+/** Files of a household whose code isn't known here: they aren't even named. */
+const SHUT: RecRow = {
+  id: "lib:",
+  icon: "lock",
+  title: "Enregistrements protégés",
+  text: "Appuyez sur OK pour entrer le code PIN",
+  ok: async () => (await mayFiles()) && recRefresh(true),
+};
+
+function library(): RecRow[] {
+  const files = REC.lib.filter((f) => !f.live);
+  if (REC.shut) return files.length ? [SHUT] : [];
+  return shownFiles(files).map(kept);
+}
+
 /** The list of recordings: how to plan one, what went wrong, what runs, what is planned, and the files. */
 export const recRows = (): RecRow[] => [
   {
@@ -169,12 +196,12 @@ export const recRows = (): RecRow[] => [
     text: "Choisir la chaîne, le jour, l'heure et la durée",
     ok: () => recPlan(),
   },
-  ...opt("recWarn").map(failure),
+  ...shownWarnings(opt("recWarn")).map(failure),
   ...[...REC.on.values()].map(running),
   ...coming().filter(isOpen).map(planned),
   ...opt("recRules").filter(isOpen).map(ruled),
   ...(REC.away ? [AWAY] : []),
-  ...REC.lib.filter((f) => !f.live).map(kept),
+  ...library(),
 ];
 
 export const recRow = ({ id, icon, title, text, tag }: RecRow): Markup => html`<div class="ch rec-${

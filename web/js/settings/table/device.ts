@@ -12,6 +12,11 @@ import { android, ownWindow, phone, shell } from "../shell";
 
 /** Children take no passwords away, and bring no other limits. */
 const isAdult = (): boolean => !Profiles.kids();
+/** For what has recordings removed. */
+const removing = {
+  when: () => isAdult() && globalThis.rec,
+  check: async (v: number) => ((await Profiles.mayFiles()) ? v : undefined),
+};
 
 const content: Section = {
   id: "content",
@@ -269,7 +274,7 @@ const rec: Section = {
           run: chooseFolder,
           info: recFolder,
           desc: "Là où vont les enregistrements et les téléchargements.",
-          when: () => globalThis.rec,
+          when: () => isAdult() && globalThis.rec,
         },
         {
           k: "pad",
@@ -309,7 +314,7 @@ const rec: Section = {
             [90, "Après 90 jours"],
           ],
           desc: "Les fichiers plus vieux sont mis à la corbeille (jamais ceux en cours).",
-          when: () => globalThis.rec,
+          ...removing,
         },
         {
           k: "recMaxGB",
@@ -323,7 +328,7 @@ const rec: Section = {
             [500, "500 Go"],
           ],
           desc: "Au-delà, les plus anciens enregistrements sont mis à la corbeille.",
-          when: () => globalThis.rec,
+          ...removing,
         },
         {
           k: "recMp4",
@@ -571,9 +576,9 @@ const system: Section = {
         {
           label: "Ouvrir le dossier des sauvegardes",
           btn: "Ouvrir",
-          run: () => globalThis.appx!.backupOpen!(),
+          run: Backups.openFolder,
           desc: "Pour les copier ailleurs.",
-          when: () => globalThis.appx?.backupOpen,
+          when: Backups.canOpenFolder,
         },
       ],
     },
@@ -586,7 +591,8 @@ const system: Section = {
           run: () => globalThis.appx!.logOpen!(),
           desc: "Ce que Vyn TV a noté, pour comprendre une panne.",
           adv: true,
-          when: () => globalThis.appx?.logOpen,
+          // The copies lie beside it.
+          when: () => isAdult() && globalThis.appx?.logOpen,
         },
         {
           label: "Redémarrer l'application",
