@@ -89,21 +89,23 @@ const planned = (id: string, user: string, more: object = {}) => {
   return host.call("rec:schedAdd", { cid: id, url: channel(user), name: id, title: "", s, e, ...more });
 };
 
-/**
- * Watches a channel, through this host or on another device. As players do, he comes back whenever he is cut off.
- * `leave` answers how often he came.
- */
-function watch(user: string, id = provider.samples.live, here = true) {
+/** Watches a channel, through this host or on another device, until he is cut off. */
+async function look(user: string, id = provider.samples.live, here = true, signal?: AbortSignal) {
   const url = `${provider.url}/live/${user}/demo/${id}.ts`;
+  const at = here ? `${host.origin}/relay?for=ts&u=${encodeURIComponent(url)}` : url;
+  const { body } = await fetch(at, { headers: here ? { cookie: host.cookie } : {}, signal });
+  await body!.pipeTo(new WritableStream()).catch(() => {});
+}
+
+/** The same, and he comes back each time, as players do. `leave` answers how often he came. */
+function watch(user: string, id?: number, here?: boolean) {
   const gone = new AbortController();
   const { signal } = gone;
   let times = 0;
   const watching = (async () => {
     while (!signal.aborted) {
       times++;
-      const at = here ? `${host.origin}/relay?for=ts&u=${encodeURIComponent(url)}` : url;
-      const { body } = await fetch(at, { headers: here ? { cookie: host.cookie } : {}, signal });
-      await body!.pipeTo(new WritableStream()).catch(() => {});
+      await look(user, id, here, signal);
       await sleep(500, undefined, { signal });
     }
   })().catch(() => {});
@@ -357,6 +359,22 @@ test("a download that cuts another device off leaves it be, each time for longer
   expect(await asked()).toBe(3);
   await viewer.leave();
   await host.call("rec:stop", "dl-away");
+});
+
+test("a planned recording asks for room also where a viewer comes back only every 16 s", async () => {
+  const user = "patient-older";
+  await planned(user, user);
+  await grown(user, 1);
+  await look(user);
+  await grown(user, 2_000_000);
+  const now = performance.now.bind(performance);
+  const clock = vi.spyOn(performance, "now").mockImplementation(() => now() + 16_000);
+  const asked = () => told.some(([name, e]) => name === "rec:crowded" && (e as { id: string }).id === user);
+  expect(asked()).toBe(false);
+  await look(user);
+  clock.mockRestore();
+  expect(asked()).toBe(true);
+  await host.call("rec:stop", user);
 });
 
 test("what a list skipped while the machine slept is missing once", async () => {

@@ -281,6 +281,10 @@ it("asks which of two recordings has the only connection, and has a download wai
   press("Arrêter l'enregistrement");
   await comes();
   expect(host.running.size).toBe(0);
+  await toggleRec(one);
+  refused();
+  await toggleRec(one);
+  expect(player.state).toBe("playing");
   const other = new BroadcastChannel("vyn-detached");
   const closed = new Promise((done) => {
     other.onmessage = ({ data }) => data === "close" && done(true);

@@ -128,7 +128,7 @@ export async function receive(
     }
     if (!vod && !ofDisk(why)) {
       if (tape.at - since > STEADY) job.lack = undefined;
-      const taken = broke && turns.isTaken(job, soon);
+      const taken = broke && turns.isTaken(job);
       if (crowded || taken) turns.claim(job, taken);
       job.failedAt = now;
       if (job.behind) continue;

@@ -69,13 +69,14 @@ export function makeTurns({ host, memory, clock, running, warn }: Around) {
   }
 
   /**
-   * A recording's connection broke off, `soon` after it was there. True when others take it again and again: where an
-   * account has too many streams, some providers drop an older one for each new one. Any other break is the provider's
-   * own trouble, for which nobody has to give way.
+   * A recording's connection broke off. True when others take it again and again: where an account has too many streams,
+   * some providers drop an older one for each new one. Any other break is the provider's own trouble, for which nobody
+   * has to give way.
    */
-  function isTaken(job: Job, soon: boolean): boolean {
+  function isTaken(job: Job): boolean {
     const { takenAt = 0, brokeAt = 0 } = job;
-    const again = soon && takenAt > brokeAt && lately(takenAt);
+    // Players that were cut off often come back after 15 s.
+    const again = takenAt > brokeAt && lately(takenAt);
     return !!lose(job).length && again;
   }
 

@@ -86,11 +86,11 @@ export async function account(source: Source, how?: Asking): Promise<AccountAnsw
  */
 export async function usedElsewhere(c: CatalogItem | undefined, ours: number): Promise<boolean | undefined> {
   const source = c && srcOf(c);
-  // Others can't tell. What this device has open itself is then reason enough.
-  if (source?.kind !== "xt")
+  const answer = source?.kind === "xt" ? await account(source, { ms: 5000 }) : undefined;
+  // Who can't tell how many it allows: what this device has open itself is then reason enough.
+  if (!Number(answer?.user_info?.["max_connections"]))
     return ours > 0 && S.srcs.filter((s) => s.on !== false).length < 2 ? false : undefined;
-  const answer = await account(source, { ms: 5000 });
-  return isUsedUp(answer) ? Number(answer.user_info?.["active_cons"]) > ours : undefined;
+  return isUsedUp(answer) ? Number(answer?.user_info?.["active_cons"]) > ours : undefined;
 }
 
 async function xtream(source: Source, way: Way): Promise<CatalogItem[]> {

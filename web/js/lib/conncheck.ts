@@ -70,6 +70,8 @@ export function connMessage(
   }
   if (isFull(ours - 1, allowed, dual))
     return `Vos enregistrements ou vos autres lectures occupent votre abonnement${named} : c'est ce qui fait couper la chaîne. Arrêtez-en un pour la regarder.`;
+  // It may be the recording beside it, or the channel.
+  if (ours > 1 && !allowed && dual === undefined) return "";
   const what = chan ? `« ${chan} »` : "Cette chaîne";
   return `${what} coupe chez le fournisseur : votre abonnement${named} n'est pas en cause${others ? "" : " (aucun autre appareil connecté)"}. Essayez une autre version de la chaîne (FHD, HD…) ou réessayez plus tard.`;
 }

@@ -48,10 +48,14 @@ test.each([
 });
 
 test("a cut is put down to what this device records itself, unless both streams pass", () => {
-  const user_info = { status: "Active", active_cons: "1", max_connections: "1" };
-  const said = (dual?: boolean) => connMessage({ user_info }, "Salon", 2, "Une", dual);
+  const said = (dual?: boolean, max_connections = "1") => {
+    const user_info = { status: "Active", active_cons: "1", max_connections };
+    return connMessage({ user_info }, "Salon", 2, "Une", dual);
+  };
   expect(said()).toMatch(/^Vos enregistrements ou vos autres lectures occupent votre abonnement « Salon »/);
   expect(said(true)).toContain("n'est pas en cause");
+  // Where nobody knows whether they do, nothing is said.
+  expect(said(undefined, "0")).toBe("");
 });
 
 test("the account is asked at the second cut in three minutes, and then left alone for ten", async () => {

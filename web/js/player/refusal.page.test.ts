@@ -1,6 +1,8 @@
 import { afterAll, beforeAll, describe, expect, vi } from "vitest";
 import { usedElsewhere } from "../../common/sources";
 import { DEF_OPT, S } from "../store";
+import type { Source } from "../types/catalog";
+import type { PlayItem } from "../types/playback";
 import { Player } from "./engine";
 import { control, item, provider, samples, test, until } from "./fixture";
 
@@ -36,7 +38,8 @@ describe.concurrent("a provider that refuses", () => {
 
   test("an account in use on another device is no broken channel", async ({ on }) => {
     const { p, user, url, live, picture, told } = on;
-    S.srcs.push({ ...provider.account, id: user, kind: "xt", name: "", at: 1, h: url, u: user });
+    const source: Source = { ...provider.account, id: user, kind: "xt", name: "", at: 1, h: url, u: user };
+    S.srcs = [source];
     let ours = 0;
     p.elsewhere = ({ id }) => usedElsewhere({ id, s: user, name: "", logo: "", group: "", tvg: "" }, ours);
     p.load(item(live()));
@@ -57,6 +60,9 @@ describe.concurrent("a provider that refuses", () => {
     await until(() => p.fails > 2);
     expect(p.msg).toContain("Vos enregistrements ou vos autres lectures occupent l'abonnement");
     expect(told("dead")).toEqual([]);
+    // The same where the account doesn't say how many connections it allows.
+    source.u = `${user}-untold`;
+    expect(await p.elsewhere({ id: "" } as PlayItem)).toBe(false);
     other.abort();
     p.reconnect();
     await picture();

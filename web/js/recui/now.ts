@@ -192,7 +192,7 @@ const { complain, end, modeFor, tryBoth } = streams({
   async stop(id) {
     if (!(await mayStop(id))) return false;
     if (globalThis.__relayId === id) stopWatching();
-    return stopRec(id);
+    return endRec(id);
   },
   look: pollRec,
   choose: chooseFor,
@@ -233,12 +233,8 @@ export async function toggleRec(c: CatalogItem): Promise<void> {
 const mayStop = async (id: ItemId): Promise<boolean> =>
   (begunHere.has(id) || (await mayFiles())) && mayDo("remove", id);
 
-/**
- * Ends what the user no longer wants: neither the next start nor a rule begins it again. False when he may not, or the host
- * refuses.
- */
-export async function stopRec(id: ItemId): Promise<boolean> {
-  if (!(await mayStop(id))) return false;
+/** Neither the next start nor a rule begins it again. False when the host refuses. */
+async function endRec(id: ItemId): Promise<boolean> {
   const over = S.sch.filter((p) => p.cid === id && p.on);
   if (over.length) {
     for (const plan of over) S.rules = callOff(S.rules, plan);
@@ -249,6 +245,10 @@ export async function stopRec(id: ItemId): Promise<boolean> {
   await pollRec();
   return ended;
 }
+
+/** Ends what the user no longer wants, which leaves its connection to what he watches. False when he may not, or the host refuses. */
+export const stopRec = async (id: ItemId): Promise<boolean> =>
+  (await mayStop(id)) && instead(() => endRec(id));
 
 // Two streams at once: only a trial tells
 
@@ -345,17 +345,20 @@ function onEnd(end: HostEvents["rec:end"]): void {
 }
 
 /** What the player was refused is asked for at once, not at its next try, when `end` has let go of the connection. */
-async function instead(end: () => unknown): Promise<void> {
+async function instead<T>(end: () => Promise<T>): Promise<T> {
   const { player } = playing;
   const { item } = player;
-  await end();
-  if (player.item === item && player.state !== "playing") player.reconnect();
+  const waits = () => player.state === "reconnecting" || player.state === "error";
+  const waited = waits();
+  const answer = await end();
+  if (waited && player.item === item && waits()) player.reconnect();
   await pollRec();
+  return answer;
 }
 
 /** A download goes on when the viewer has left the connection again. */
 const rest = (id: ItemId): Promise<void> =>
-  instead(() =>
+  instead(async () =>
     recorder()
       ?.rest?.(id)
       .catch(() => {}),
@@ -383,10 +386,7 @@ function taken({ reason, code }: PlaybackFailure): void {
   const name = mayName(job) ? own : NAMELESS;
   if (job.dl)
     say(`au téléchargement de « ${name} »`, "Mettre le téléchargement en attente", () => rest(job.id));
-  else
-    say(`à l'enregistrement de « ${name} »`, "Arrêter l'enregistrement", () =>
-      instead(() => stopRec(job.id)),
-    );
+  else say(`à l'enregistrement de « ${name} »`, "Arrêter l'enregistrement", () => stopRec(job.id));
 }
 
 /** Follows the recorder from now on. Settles when it has told once what runs. */
