@@ -1,7 +1,7 @@
 import "./css/phone-add.css";
 import "./js/polyfills";
 import { MOST_BACKUP } from "./js/lib/remotelist";
-import { post } from "./js/phoneapi";
+import { isStale, post } from "./js/phoneapi";
 import type { PhoneSource } from "./js/types/host";
 import { $, $$, draw } from "./js/util";
 
@@ -62,7 +62,8 @@ function readLink(): void {
   } catch {}
 }
 
-const why = (e: unknown): string => (e as Error).message;
+const failure = (e: unknown): string =>
+  isStale(e) ? "Code invalide – rescannez le QR" : `Envoi impossible (${(e as Error).message}).`;
 
 async function send(button: HTMLButtonElement): Promise<void> {
   const at = $("#said")!;
@@ -74,7 +75,8 @@ async function send(button: HTMLButtonElement): Promise<void> {
     await post("src", JSON.stringify(read()));
     say(at, `Envoyé ✓ Regardez ${the} : la connexion est en cours.`, true);
   } catch (e) {
-    say(at, `Envoi impossible (${why(e)}). Le téléphone est-il sur le même Wi-Fi que ${the} ?`);
+    const hint = isStale(e) ? "" : ` Le téléphone est-il sur le même Wi-Fi que ${the} ?`;
+    say(at, failure(e) + hint);
   } finally {
     button.disabled = false;
     at.scrollIntoView({ block: "nearest" });
@@ -104,7 +106,7 @@ async function sendBackup(file: File): Promise<void> {
     await post("import", text);
     say(at, "Envoyé ✓ Confirmez sur la TV.", true);
   } catch (e) {
-    say(at, `Envoi impossible (${why(e)}).`);
+    say(at, failure(e));
   }
 }
 

@@ -2,7 +2,7 @@ import "./css/remote.css";
 import "./js/polyfills";
 import { blobText } from "./js/lib/decode";
 import { phoneRows } from "./js/lib/remotelist";
-import { get, post } from "./js/phoneapi";
+import { get, isStale, post } from "./js/phoneapi";
 import type { RemoteChannel, RemoteState } from "./js/types/remote";
 import { $, $$, draw, html, hydrate, ic } from "./js/util";
 
@@ -65,8 +65,7 @@ async function askState(): Promise<void> {
     if (!channels.length) void askList();
   } catch (e) {
     connected(false);
-    const refused = (e as Error).message === "HTTP 403";
-    text("sub", refused ? "Code invalide – rescannez le QR" : "Connexion perdue…");
+    text("sub", isStale(e) ? "Code invalide – rescannez le QR" : "Connexion perdue…");
   }
 }
 

@@ -230,6 +230,19 @@ function silence(folder: string): void {
   vi.useRealTimers();
 }
 
+test("what a silent disk keeps from being recorded is told in whole sentences", async () => {
+  const own = await startHost({ rooms: { config, recorder } });
+  const heard = await hear(own);
+  const folder = join(own.data, "enregistrements");
+  silence(folder);
+  const [s, e] = [Date.now() - 1000, Date.now() + 60_000];
+  await own.call("rec:schedAdd", { cid: "a", url: channel("a"), name: "Une", title: "Film", s, e });
+  const warning = () => heard.find(([name]) => name === "rec:warn")?.[1];
+  const msg = `« Film » n'a pas pu être enregistré : Le dossier ${folder} ne répond pas.`;
+  expect(await vi.waitUntil(warning, PATIENT)).toEqual({ msg, failed: true });
+  own.end();
+});
+
 test.each([
   ["missing", (disk: string) => writeFileSync(disk, "")],
   ["silent", (disk: string) => silence(join(disk, "films"))],
@@ -596,9 +609,10 @@ describe.concurrent("recordings that have nothing to do with each other", () => 
   test("nothing but an error page leaves no file, and says so", async () => {
     await provider.fail({ how: "page", user: "page" });
     const { file } = await start({ id: "page", url: channel("page"), name: "Page", ms: 1500 });
-    expect(await ended("page")).toMatchObject({ bytes: 0 });
+    expect(await ended("page")).toMatchObject({ bytes: 0, told: true });
     expect(existsSync(file!)).toBe(false);
-    expect(told).toContainEqual(["rec:warn", { msg: "Rien n'a pu être enregistré de « Page »." }]);
+    const msg = "Rien n'a pu être enregistré de « Page ».";
+    expect(told).toContainEqual(["rec:warn", { msg, failed: true }]);
   });
 
   test("a channel is watched through its recording, on the one connection of the account", async () => {

@@ -4,6 +4,7 @@ import { dirname, isAbsolute } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { which } from "../../scripts/find.mjs";
 import { isAwaited } from "../../web/js/lib/recrules";
+import { withStop } from "../../web/js/lib/refusals";
 import { HOUR } from "../../web/js/lib/units";
 import type { EventName, HostEvents } from "../../web/js/types/host";
 import type { RecordingPlan, RecordingStart } from "../../web/js/types/recording";
@@ -12,6 +13,7 @@ import { hasDesktop, openOutside } from "../desktop";
 import { reachFolder } from "../files";
 import { askFolder } from "../keeper";
 import { bool, type Host, type MakeRoom, map, maybe, num, str, webUrl } from "../room";
+import type { Warn } from "./recorder/job";
 import { freeIn, makeJobs, type Running } from "./recorder/jobs";
 import { openLibrary, SURE } from "./recorder/library";
 import { type Memory, openMemory } from "./recorder/memory";
@@ -92,7 +94,7 @@ export const room: MakeRoom = async (host) => {
   const running: Running = new Map();
   const memory = openMemory(host);
   const { tell, again } = makeTold(host, memory);
-  const warn = (msg: string) => tell("rec:warn", { msg });
+  const warn: Warn = (msg, failed) => tell("rec:warn", { msg, ...(failed && { failed }) });
   if (memory.lost)
     warn("Les enregistrements prévus sont illisibles et ont été mis de côté : programmez-les à nouveau.");
   const portal = makePortal(host);
@@ -107,6 +109,7 @@ export const room: MakeRoom = async (host) => {
     clock: time,
     running,
     tell,
+    warn,
     resolve: portal.resolve,
     freed,
   });
@@ -122,7 +125,10 @@ export const room: MakeRoom = async (host) => {
       const wish = { id, url, name: title ? `${name} - ${title}` : name, from, ...(after && { after }) };
       const answer = await jobs.start(wish, e);
       if (!answer.ok)
-        warn(`« ${title || name} » n'a pas pu être enregistré : ${answer.error ?? "disque plein"}.`);
+        warn(
+          `« ${title || name} » n'a pas pu être enregistré : ${withStop(answer.error ?? "disque plein")}`,
+          true,
+        );
     },
   });
 

@@ -70,6 +70,27 @@ atHome("a PC", () => {
   ownProgram("pc");
   const ROW = "#chs .c[data-id]";
 
+  test("tells a phone whose code is old to scan again, and shows one that opens", async () => {
+    const pc = await program.beside();
+    phones.push(pc);
+    await pc.clock.install();
+    await pc.goto(program.running.host.origin);
+    await pc.click("[data-p=phone]");
+    const shown = () => pc.locator("#phoneQr code").first().innerText();
+    const old = await shown();
+    const phone = await phoneAt(old);
+    for (const id of ["h", "u", "p"]) await phone.fill(`#${id}`, "x");
+    await pc.evaluate(async () => {
+      await globalThis.appx!.phoneStop!();
+      await globalThis.appx!.phoneStart!();
+    });
+    await phone.tap("#source [type=submit]");
+    await phone.getByText("Code invalide – rescannez le QR", { exact: true }).waitFor();
+    await pc.clock.fastForward("25:00");
+    await expect.poll(shown).not.toBe(old);
+    await (await phoneAt(await shown())).locator("#source").waitFor();
+  });
+
   test("takes a subscription from a phone", async () => {
     await page.goto(program.running.host.origin);
     await page.click("[data-p=phone]");

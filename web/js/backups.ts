@@ -135,7 +135,7 @@ function labelOf(name: string): string {
 }
 
 async function restore(name: string): Promise<void> {
-  const msg = `${labelOf(name)}. Vos réglages, sources, favoris et reprises reviennent à ce moment-là (les chaînes sont rechargées).`;
+  const msg = `${labelOf(name)}. Vos réglages, sources, favoris et reprises reviennent à ce moment-là.`;
   if (!(await ask({ title: "Restaurer cette sauvegarde ?", msg, ok: "Restaurer" }))) return;
   const text = await globalThis.appx?.backupRead?.(name).catch(() => null);
   if (!text) return toast("Sauvegarde illisible", "err");

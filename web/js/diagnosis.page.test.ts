@@ -219,7 +219,7 @@ test("an update is installed when its user still waits for it, and never once he
   pane.remove();
 });
 
-test("a report of another device that was removed here stays away", () => {
+test("a report of another device that was removed here stays away", async () => {
   const at = Date.now();
   S.repIn = [{ id: "r1", at, dev: "tv", devName: "Salon", title: "Rapport de la TV", text: "…" }];
   S.reports = [{ id: "r2", at, boots: 0, kind: "crash", title: "Fermeture inattendue", text: "…" }];
@@ -238,6 +238,11 @@ test("a report of another device that was removed here stays away", () => {
     ["r3", false],
     ["r2", false],
   ]);
+  // One that couldn't be sent is still there.
+  vi.spyOn(navigator.clipboard, "writeText").mockRejectedValueOnce(new Error("refusé"));
+  click(pane.querySelector('[data-do="send"][data-id="r2"]')!);
+  await vi.waitFor(() => expect(texts("#toasts .toast").at(-1)).toBe("Envoi impossible"));
+  expect(S.reports).toHaveLength(1);
   for (const id of ["r1", "r3", "r2"]) click(pane.querySelector(`[data-do="drop"][data-id="${id}"]`)!);
   expect([S.repIn, S.reports, opt("repHide")]).toEqual([[], [], ["r1", "r3"]]);
   expect(pane.textContent).toContain("Aucun rapport.");

@@ -17,6 +17,9 @@ async function ask(what: string, ms: number, how?: RequestInit): Promise<Respons
   }
 }
 
+/** True when the device refuses the code that opened this page: it has another one by now. */
+export const isStale = (e: unknown): boolean => (e as Error).message === "HTTP 403";
+
 /** It rejects with "HTTP " and the status when the device refuses. */
 export const get = (what: string): Promise<Response> => ask(what, 5000);
 export const post = (what: string, body: string, ms = 30_000): Promise<Response> =>

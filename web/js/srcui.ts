@@ -20,6 +20,7 @@ import {
 } from "./lib/sources";
 import { normMac } from "./lib/stalker";
 import { leavesAll } from "./lib/syncshared";
+import { MINUTE } from "./lib/units";
 import { asks, mayDo } from "./profiles";
 import { qrCards } from "./qrcards";
 import {
@@ -493,9 +494,15 @@ export async function openSrc(source?: Source, at: "address" | "password" = "add
 
 // From a phone
 
-async function startPhone(): Promise<void> {
+/** The host closes the phone's way after 30 minutes, for who closed the tab: while it is shown, it is asked for again. */
+const RENEW = 20 * MINUTE;
+let renewing: ReturnType<typeof setTimeout> | undefined;
+
+async function startPhone(again = false): Promise<void> {
   const box = el("phoneQr");
-  draw(box, html`<i class="spin"></i>`);
+  clearTimeout(renewing);
+  renewing = setTimeout(() => void (!box.hidden && startPhone(true)), RENEW);
+  if (!again) draw(box, html`<i class="spin"></i>`);
   let urls: string[] = [];
   let error = "";
   try {

@@ -495,9 +495,9 @@ test("a long write that the page's end cuts short is made again, at once and as 
 });
 
 test.each([
-  ["QuotaExceededError", 1],
-  ["ConstraintError", 0],
-])("a catalogue that the database refuses leaves the old one: %s", async (why, times) => {
+  ["QuotaExceededError", ["lists"]],
+  ["ConstraintError", []],
+])("a catalogue that the database refuses leaves the old one: %s", async (why, unkept) => {
   const tab = await open();
   const { S, saveCh, idbGet } = tab.store;
   await tab.store.idbSetMany({ ch: [item("old")] });
@@ -513,7 +513,7 @@ test.each([
   saveCh({ trash: [1] });
   await vi.waitFor(() => expect(refused).toHaveBeenCalled());
   expect([await idbGet("ch"), await idbGet("trash")]).toEqual([[item("old")], undefined]);
-  expect(told.mock.calls).toEqual(Array(times).fill([why]));
+  expect(told.mock.calls.flat()).toEqual(unkept);
   tab.IDBObjectStore.prototype.put = put;
   // Whatever is written next takes it along.
   saveCh();

@@ -1,6 +1,6 @@
 export { exportData, importData } from "./store/backup";
 export { writes } from "./store/blocks";
-export { FULL, KEY } from "./store/db";
+export { FULL, KEY, LISTS_FULL } from "./store/db";
 export { erase, idbDel, idbGet, idbSet, idbSetMany } from "./store/idb";
 export { boot, quickList, saveCh, whenFull } from "./store/lists";
 export {

@@ -211,6 +211,10 @@ test("a silent Google isn't taken for an account without copies", async () => {
   await use("Restaurer une box depuis Drive…");
   await vi.waitUntil(() => said()!.startsWith("Google Drive ne répond pas"));
   expect(boxes).toHaveBeenCalledOnce();
+  draw($("#toast")!, html``);
+  vi.spyOn(google, "get").mockRejectedValueOnce(new Error("réseau"));
+  await use("Versions précédentes…");
+  await vi.waitUntil(() => said()!.startsWith("Google Drive ne répond pas"));
 });
 
 test("an older version that can't be read changes nothing, and says so", async () => {

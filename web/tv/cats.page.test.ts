@@ -71,7 +71,11 @@ test("a category gets another name, and its own again; it moves among the others
   await use(1, " ");
   expect([groupLabel("Divers"), said()]).toEqual(["Divers", "Nom d'origine rétabli"]);
   await use(4);
-  expect(D.groups.live[0]!.name).toBe("Divers");
+  expect([D.groups.live[0]!.name, said()]).toEqual(["Divers", "« Divers » déplacée"]);
+  for (const again of [2, 4]) {
+    await use(again);
+    expect(said()).toBe("« Divers » est déjà en premier");
+  }
 
   // What a screen adds itself can't be hidden.
   void catMenu("live", { id: "@fav", name: "Favoris" });

@@ -65,8 +65,10 @@ export async function catMenu(type: ItemType, category?: { id: string; name: str
   const move = (to: Parameters<typeof moveGroup>[2]) => async () => {
     // The short list of a start has few categories: they would all go before the others.
     if (D.quick) await D.loadFull?.();
-    moveGroup(type, id, to);
-    toast(`« ${label} » déplacée (ordre commun à vos appareils)`, "ok");
+    if (moveGroup(type, id, to))
+      toast(`« ${label} » déplacée${isShared() ? " (ordre commun à vos appareils)" : ""}`, "ok");
+    else if (to === -1 || to === "first") toast(`« ${label} » est déjà en premier`, "info");
+    else toast(`« ${label} » est déjà en dernier`, "info");
   };
   const hide = () => {
     void setHidden(type, [id], true);

@@ -134,6 +134,10 @@ test("a recorder that refuses every call is told to the viewer, and leaves no er
   const failed = vi.fn();
   addEventListener("error", failed);
   await recToggle(tf1);
+  expect(said()).toBe("Échec : refusé");
+  const menu = C.recordingMenu!("tf1");
+  await choose("Arrêter l'enregistrement");
+  await menu;
   await recRefresh(true);
   removeEventListener("error", failed);
   globalThis.rec = rec;
@@ -344,7 +348,11 @@ test("what fails is said with its cause, and stays in the list until it was read
   expect(said()).toBe("Impossible de lancer l'enregistrement : déjà en cours");
   tell["rec:end"]({ id: "tf1", file: "/rec/TF1.ts", bytes: 0 });
   expect(said()).toBe("Rien n'a été enregistré : TF1");
-  tell["rec:warn"]({ msg: "« Le film » n'a pas pu être enregistré." });
+  // The host has told why there is nothing.
+  tell["rec:end"]({ id: "m6", file: "/rec/M6.ts", bytes: 0, told: true });
+  expect(said()).toBe("Rien n'a été enregistré : TF1");
+  tell["rec:warn"]({ msg: "« Le film » n'a pas pu être enregistré.", failed: true });
+  tell["rec:warn"]({ msg: "« Le match » : il manque environ 1 min d'image et de son." });
 
   const page = new Recs();
   page.attach(new Menu($("#rail")!));
@@ -356,13 +364,21 @@ test("what fails is said with its cause, and stays in the list until it was read
   const rows = () => $$(".row b", page.el).map(read);
   expect(rows()).toEqual([
     "Programmer un enregistrement",
+    "« Le match » : il manque environ 1 min d'image et de son.",
     "« Le film » n'a pas pu être enregistré.",
     "TF1 - Film",
   ]);
   expect($(".sub", page.el)!.textContent).toBe("espace libre : 12,3 Go (≈ 5 h de HD)");
-  press("down", "ok");
-  await choose("Retirer de la liste");
-  await vi.waitFor(() => expect(opt("recWarn")).toEqual([]));
+  expect($$(".row em", page.el).map(read)).toEqual(["À lire", "Échec"]);
+  press("down");
+  for (const about of ["Enregistrements", "Un enregistrement a échoué"]) {
+    press("ok");
+    expect(read($("h2", dialog()))).toBe(about);
+    await choose("Retirer de la liste");
+    await vi.waitFor(() => expect(depth()).toBe(1));
+    page.refresh();
+  }
+  expect(opt("recWarn")).toEqual([]);
   page.refresh();
   press("down", "ok");
   await choose("Supprimer");
@@ -476,7 +492,7 @@ test("a child reads nothing of locked channels, and stops and removes no recordi
   await recRefresh(true);
   const titles = (kind: string) => recRows().flatMap((row) => (row.id.startsWith(kind) ? row.title : []));
   expect(titles("on:")).toEqual(["Contenu protégé", "M6"]);
-  expect(titles("warn:")).toEqual([expect.stringContaining("M6 - Film")]);
+  expect(titles("said:")).toEqual([expect.stringContaining("M6 - Film")]);
   expect(titles("lib:")).toEqual([]);
 
   void recRows()

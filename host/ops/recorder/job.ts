@@ -1,6 +1,9 @@
 import type { Begun } from "./memory";
 import type { Tape } from "./tape";
 
+/** Tells the user, also when no page is open now. `failed`: nothing was recorded. */
+export type Warn = (msg: string, failed?: boolean) => void;
+
 /** Where a recording gets its data from. */
 export interface Source {
   /** Receives until the provider breaks off. True when there is nothing more to come. `met`: it answers well. */

@@ -2,6 +2,7 @@ import { rm, stat } from "node:fs/promises";
 import { dirname, isAbsolute } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Clock } from "../../../web/js/lib/clock";
+import { withStop } from "../../../web/js/lib/refusals";
 import { accountOf } from "../../../web/js/lib/streams";
 import { HOUR } from "../../../web/js/lib/units";
 import type { EventName, HostEvents, HostOps } from "../../../web/js/types/host";
@@ -14,7 +15,7 @@ import { noteAsked } from "../../viewers";
 import { type Past, prepare, reopen } from "./begin";
 import { makeChannel, makeIntake } from "./channel";
 import { makeFilm } from "./film";
-import type { End, Job, Source } from "./job";
+import type { End, Job, Source, Warn } from "./job";
 import type { Library } from "./library";
 import type { Begun, Memory } from "./memory";
 import { isLacking, receive, refused } from "./receive";
@@ -47,6 +48,7 @@ export interface JobsOptions {
   running: Map<string, Job>;
   /** An event that must reach the user, also when no page is open now. */
   tell<N extends EventName>(channel: N, data: HostEvents[N]): void;
+  warn: Warn;
   /** The address behind one that only a page can resolve. */
   resolve(url: string, signal: AbortSignal): Promise<string>;
   /** A recording or download has ended: its channel is free for the next programme. */
@@ -77,7 +79,7 @@ function isGone(file: string): Promise<boolean> {
 }
 
 /** Runs recordings and downloads until their end, whatever providers, disks and this program do meanwhile. */
-export function makeJobs({ host, library, memory, clock, running, tell, resolve, freed }: JobsOptions) {
+export function makeJobs({ host, library, memory, clock, running, tell, warn, resolve, freed }: JobsOptions) {
   const starting = new Set<string>();
   let closed = false;
   /** Recordings that have just ended, by their channel. */
@@ -85,7 +87,6 @@ export function makeJobs({ host, library, memory, clock, running, tell, resolve,
   const shares = makeShares();
   const files = { library, memory, shares };
   const intake = makeIntake(host);
-  const warn = (msg: string) => tell("rec:warn", { msg });
   const turns = makeTurns({ host, memory, clock, running, warn });
 
   function sourceOf(job: Job): Source {
@@ -144,7 +145,10 @@ export function makeJobs({ host, library, memory, clock, running, tell, resolve,
     const minutes = Math.round(lost / 60_000);
     const failed = !bytes && end === "over";
     if (failed && !told)
-      warn(vod ? `« ${name} » n'a pas pu être téléchargé.` : `Rien n'a pu être enregistré de « ${name} ».`);
+      warn(
+        vod ? `« ${name} » n'a pas pu être téléchargé.` : `Rien n'a pu être enregistré de « ${name} ».`,
+        true,
+      );
     else if (bytes && minutes && !vod)
       warn(`« ${name} » : il manque environ ${minutes} min d'image et de son.`);
     tell("rec:end", {
@@ -152,7 +156,8 @@ export function makeJobs({ host, library, memory, clock, running, tell, resolve,
       file: begun.file,
       bytes,
       vod,
-      ...(vod && { done, rests: begun.rests, told: failed }),
+      ...(vod && { done, rests: begun.rests }),
+      ...(failed && { told: true }),
     });
     void library.tidy();
   }
@@ -237,7 +242,10 @@ export function makeJobs({ host, library, memory, clock, running, tell, resolve,
   async function goOn({ id, url, name, until, planned }: Begun, from?: number): Promise<void> {
     const rest = { id, url, name, from, ms: until - Date.now() };
     const answer = await start(rest, planned ? until : undefined);
-    if (!answer.ok) warn(`« ${name} » n'a pas pu être enregistré : ${answer.error ?? "disque plein"}.`);
+    if (!answer.ok)
+      warn(
+        `La suite de « ${name} » n'a pas pu être enregistrée : ${withStop(answer.error ?? "disque plein")}`,
+      );
   }
 
   /** What seemed over at the start. The clock may have been wrong, so it is looked at again. */

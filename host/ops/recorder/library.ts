@@ -9,6 +9,7 @@ import { askFolder } from "../../keeper";
 import type { Host } from "../../room";
 import { throwAway } from "./bin";
 import { ffmpeg } from "./ffmpeg";
+import type { Warn } from "./job";
 import { spare } from "./tape";
 
 const MEDIA = /\.(ts|mp4|m4v|mkv|webm|avi|mov|mpe?g|flv|wmv|aac|mp3)$/i;
@@ -65,7 +66,7 @@ export interface LibraryOptions {
   clock: Clock;
   /** Whether this file is being written. */
   busy(file: string): boolean;
-  warn(msg: string): void;
+  warn: Warn;
 }
 
 /** The folder where recordings and downloads are. */

@@ -1,12 +1,12 @@
 import { dirname } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { causeOf } from "../../../web/js/lib/refusals";
+import { causeOf, withStop } from "../../../web/js/lib/refusals";
 import { explain } from "../../files";
 import { askFolder, SILENT } from "../../keeper";
 import { reason } from "../../net";
 import type { Host } from "../../room";
 import { lacksConnection } from "./account";
-import type { Job, Source } from "./job";
+import type { Job, Source, Warn } from "./job";
 import { Refusal } from "./refusal";
 import { isFull, spare } from "./tape";
 import type { makeTurns } from "./turns";
@@ -43,7 +43,7 @@ export const isLacking = ({ lack, tape, failedAt = 0 }: Job): boolean =>
 interface Around {
   host: Host;
   turns: ReturnType<typeof makeTurns>;
-  warn(msg: string): void;
+  warn: Warn;
 }
 
 /** Receives until the job is over. True for a download that is complete. */
@@ -122,7 +122,7 @@ export async function receive(
     }
     // It had to wait for its turn, in which it is refused as it would have been at once.
     if (vod && !tape.size && isDenied(why)) {
-      warn(`« ${name} » : ${cause}.`);
+      warn(`« ${name} » : ${withStop(cause)}`, true);
       job.told = true;
       break;
     }
@@ -140,7 +140,7 @@ export async function receive(
     } else if (quiet > QUIET) {
       if (!warned.away)
         warn(
-          `« ${name} » : ${cause}. ${vod ? "Le téléchargement" : "L'enregistrement"} reprend dès que possible.`,
+          `« ${name} » : ${withStop(cause)} ${vod ? "Le téléchargement" : "L'enregistrement"} reprend dès que possible.`,
         );
       warned.away = true;
     }

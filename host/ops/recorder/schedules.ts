@@ -2,6 +2,7 @@ import type { Clock } from "../../../web/js/lib/clock";
 import { comingOcc, sameAiring } from "../../../web/js/lib/occur";
 import type { HostOps } from "../../../web/js/types/host";
 import type { RecordingPlan, RecordingSchedule } from "../../../web/js/types/recording";
+import type { Warn } from "./job";
 import type { Memory } from "./memory";
 
 export interface SchedulesOptions {
@@ -13,7 +14,7 @@ export interface SchedulesOptions {
   /** Its time has come, but the recording before it on the channel still runs. */
   waits(plan: RecordingSchedule): void;
   changed(): void;
-  warn(msg: string): void;
+  warn: Warn;
 }
 
 const startOf = (p: RecordingPlan): number => p.ps ?? p.s;
@@ -66,7 +67,10 @@ export function makeSchedules({ memory, clock, isRecording, start, waits, change
     if (over.length) memory.plans = memory.plans.filter((p) => !over.includes(p));
     for (const plan of over) {
       if (!plan.on && !met.has(plan))
-        warn(`« ${plan.title || plan.name} » n'a pas été enregistré : Vyn TV était fermé ou en veille.`);
+        warn(
+          `« ${plan.title || plan.name} » n'a pas été enregistré : Vyn TV était fermé ou en veille.`,
+          true,
+        );
       repeat(plan, now);
     }
     // Two programmes in a row on one channel: the second waits for the first.

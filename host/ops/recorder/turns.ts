@@ -4,7 +4,7 @@ import { accountOf } from "../../../web/js/lib/streams";
 import { MINUTE } from "../../../web/js/lib/units";
 import type { Host } from "../../room";
 import { askedSince, isWatched } from "../../viewers";
-import type { End, Job } from "./job";
+import type { End, Job, Warn } from "./job";
 import type { Memory } from "./memory";
 
 /** A recording that is refused or cut off again so soon has too few connections. A silent provider has other troubles. */
@@ -30,8 +30,7 @@ interface Around {
   clock: Clock;
   /** The recordings that run, by their channel. */
   running: ReadonlyMap<string, Job>;
-  /** Tells the user, also when no page is open now. */
-  warn(msg: string): void;
+  warn: Warn;
 }
 
 /** Who has the connections of an account, which are fewer than those who want one. */

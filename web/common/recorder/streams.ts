@@ -5,7 +5,7 @@ import { opt, S, setOpt } from "../../js/store";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { HostEvents } from "../../js/types/host";
 import type { Picture } from "../../js/types/playback";
-import type { RunningRecording } from "../../js/types/recording";
+import type { RecorderWarning, RunningRecording } from "../../js/types/recording";
 import { sleep } from "../../js/util";
 import { catalogue } from "../catalogue";
 import { mayName, NAMELESS, shownWarnings } from "./names";
@@ -69,6 +69,8 @@ const refused = new Set<string>();
 
 /** Whether the trial says how this recording ended, or the host has said it. */
 export const isSaid = ({ id, told }: HostEvents["rec:end"]): boolean => quiet.delete(id) || !!told;
+
+type About = Partial<Pick<RecorderWarning, "cid" | "failed">>;
 
 /** Hosts name what was planned by its title alone, which says nothing of its channel. */
 const plannedIn = (msg: string): ItemId | undefined =>
@@ -149,12 +151,13 @@ export function streams(face: Face) {
 
   /**
    * Says what went wrong, with a recording of the channel `cid`. It may be at night: the list of recordings keeps it until
-   * it was read.
+   * it was read. `failed`: nothing was recorded.
    */
-  function complain(msg: string, cid = plannedIn(msg)): void {
-    const warning = { at: Date.now(), msg, ...(cid && { cid }) };
+  function complain(msg: string, { cid = plannedIn(msg), failed }: About = {}): void {
+    const warning = { at: Date.now(), msg, ...(cid && { cid }), ...(failed && { failed }) };
     void setOpt("recWarn", [warning, ...opt("recWarn")].slice(0, KEPT));
-    face.say(shownWarnings([warning]).length ? msg : "Un enregistrement a échoué", "err", 8000);
+    if (shownWarnings([warning]).length) face.say(msg, "err", 8000);
+    else if (failed) face.say("Un enregistrement a échoué", "err", 8000);
     tell("recorder");
   }
 

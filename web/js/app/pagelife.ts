@@ -6,7 +6,7 @@ import { watchLogos } from "../lib/logotone";
 import * as perf from "../lib/perf";
 import { phoneBar } from "../page/phonebar";
 import { log } from "../player";
-import { FULL, opt, S, save, setOpt } from "../store";
+import { FULL, LISTS_FULL, opt, S, save, setOpt } from "../store";
 import { toast } from "../ui";
 import { $ } from "../util";
 import { catSheet } from "./categorysheet";
@@ -57,17 +57,21 @@ function autoLite(): void {
   toast("Effets allégés automatiquement pour plus de fluidité (Réglages › Apparence)", "info");
 }
 
-function onQuota(error: string): void {
-  log(`Enregistrement impossible : ${error || "base de données absente"}`);
-  if (error !== FULL)
-    return toast("Vos changements ne peuvent plus être enregistrés. Redémarrez l'application.", "err", {
+const NO_ROOM: Readonly<Record<string, string>> = {
+  [FULL]:
+    "Stockage plein : vos changements ne peuvent plus être enregistrés. Libérez de la place sur cet appareil, ou videz le guide : il revient de lui-même.",
+  [LISTS_FULL]:
+    "Stockage plein : le guide ou des listes n'ont pas pu être enregistrés. Libérez de la place sur cet appareil, ou videz le guide : il revient de lui-même.",
+};
+
+function onQuota(why: string): void {
+  log(`Enregistrement impossible : ${why || "base de données absente"}`);
+  const full = NO_ROOM[why];
+  if (full) toast(full, "err", { ms: 12_000, action: { label: "Vider le guide", fn: clearEPG } });
+  else
+    toast("Vos changements ne peuvent plus être enregistrés. Redémarrez l'application.", "err", {
       ms: 12_000,
     });
-  toast(
-    "Stockage plein : vos changements ne peuvent plus être enregistrés. Libérez de la place sur cet appareil, ou videz le guide : il revient de lui-même.",
-    "err",
-    { ms: 12_000, action: { label: "Vider le guide", fn: clearEPG } },
-  );
 }
 
 /** On a window as small as a phone, a PC has the phone's layout too. */

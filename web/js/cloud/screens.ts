@@ -40,7 +40,7 @@ function invitation(): HTMLDialogElement {
       <header><h2 id="googleT">Retrouvez tout, partout</h2><button type="button" data-close title="Fermer" aria-label="Fermer">${ic("x", 20)}</button></header>
       <div class="body">
         <p>Connectez-vous avec votre compte Google : vos films, séries et chaînes reprennent exactement là où vous vous êtes arrêté, sur votre PC, votre téléphone, votre tablette et votre TV.</p>
-        <p class="note">Reprises, chaînes récentes, favoris et listes sont enregistrés dans votre propre Google Drive, dans un dossier caché réservé à Vyn TV. Rien n'est envoyé ailleurs. Sur chaque appareil, ajoutez la même source (même abonnement).</p>
+        <p class="note">Reprises, chaînes récentes, favoris, listes et sources sont enregistrés dans votre propre Google Drive, dans un dossier caché réservé à Vyn TV. Rien n'est envoyé ailleurs. Sur un nouvel appareil, il suffit de se connecter : vos sources y viennent d'elles-mêmes.</p>
       </div>
       <footer><button type="button" class="btn gh" data-do="never">Ne plus demander</button><button type="button" class="btn" data-close>Plus tard</button>${gButton("googleIn")}</footer>
     </dialog>`,
@@ -53,7 +53,7 @@ function invitation(): HTMLDialogElement {
   $('[data-do="never"]', dialog)!.onclick = () => {
     void setOpt("gNever", true);
     dialog.close();
-    toast("Vous pourrez vous connecter avec le bouton Compte, en haut", "info");
+    toast("Vous pourrez vous connecter avec le bouton Profil, en haut", "info");
   };
   return dialog;
 }

@@ -241,7 +241,7 @@ export function reports(el: HTMLElement): void {
       try {
         toast(await share(`Vyn TV – ${title}`, text), "ok");
       } catch {
-        toast("Envoi impossible", "err");
+        return toast("Envoi impossible", "err");
       }
       forget(row(id));
     },

@@ -3,7 +3,7 @@ import type { Entry } from "../lib/translate";
 /* The account, what follows between devices, and what devices say of themselves. */
 export default [
   // A profile that another device has removed
-  ["Garder le profil « {1} » ?", "Keep the profile “{1}”?", "Profiel ‘{1}’ behouden?"],
+  ["Garder le profil « {1} » ?", "Keep the profile “{1}”?", "Profiel „{1}” behouden?"],
   [
     "Il a été supprimé sur un autre appareil. Si vous le gardez, il devient un nouveau profil, avec ses favoris et son historique.",
     "It was deleted on another device. If you keep it, it becomes a new profile, with its favourites and history.",
@@ -12,7 +12,7 @@ export default [
   [
     "Le profil « {1} » a été supprimé sur un autre appareil. Vous pourrez le garder quand vous changerez de profil.",
     "The profile “{1}” was deleted on another device. You can keep it when you switch profiles.",
-    "Het profiel ‘{1}’ is op een ander toestel verwijderd. U kunt het behouden wanneer u van profiel wisselt.",
+    "Het profiel „{1}” is op een ander toestel verwijderd. U kunt het behouden wanneer u van profiel wisselt.",
   ],
 
   // Signing in with Google
@@ -204,9 +204,9 @@ export default [
     "Meld u aan met uw Google-account: uw films, series en zenders gaan precies verder waar u gestopt was, op uw pc, telefoon, tablet en tv.",
   ],
   [
-    "Reprises, chaînes récentes, favoris et listes sont enregistrés dans votre propre Google Drive, dans un dossier caché réservé à Vyn TV. Rien n'est envoyé ailleurs. Sur chaque appareil, ajoutez la même source (même abonnement).",
-    "What you were watching, recent channels, favourites and lists are kept in your own Google Drive, in a hidden folder for Vyn TV alone. Nothing is sent anywhere else. Add the same source (the same subscription) on each device.",
-    "Waar u gebleven was, recente zenders, favorieten en lijsten worden bewaard in uw eigen Google Drive, in een verborgen map voor Vyn TV alleen. Niets gaat ergens anders heen. Voeg op elk toestel dezelfde bron toe (hetzelfde abonnement).",
+    "Reprises, chaînes récentes, favoris, listes et sources sont enregistrés dans votre propre Google Drive, dans un dossier caché réservé à Vyn TV. Rien n'est envoyé ailleurs. Sur un nouvel appareil, il suffit de se connecter : vos sources y viennent d'elles-mêmes.",
+    "What you were watching, recent channels, favourites, lists and sources are kept in your own Google Drive, in a hidden folder for Vyn TV alone. Nothing is sent anywhere else. On a new device, just sign in: your sources come along by themselves.",
+    "Waar u gebleven was, recente zenders, favorieten, lijsten en bronnen worden bewaard in uw eigen Google Drive, in een verborgen map voor Vyn TV alleen. Niets gaat ergens anders heen. Op een nieuw toestel hoeft u zich alleen aan te melden: uw bronnen komen vanzelf mee.",
   ],
   [
     "Proposer la connexion au démarrage",
@@ -215,9 +215,9 @@ export default [
   ],
   ["Ne plus demander", "Don't ask again", "Niet meer vragen"],
   [
-    "Vous pourrez vous connecter avec le bouton Compte, en haut",
-    "You can still sign in with the Account button at the top",
-    "U kunt u later nog aanmelden met de knop Account bovenaan",
+    "Vous pourrez vous connecter avec le bouton Profil, en haut",
+    "You can still sign in with the Profile button at the top",
+    "U kunt u later nog aanmelden met de knop Profiel bovenaan",
   ],
   [
     "Connectez-vous avec votre compte Google : films, séries et chaînes reprennent là où vous vous êtes arrêté, sur tous vos appareils. Les données sont rangées dans un dossier caché de votre Google Drive, réservé à Vyn TV. Vos sources, réglages, listes, catégories masquées et rappels suivent aussi : sur un nouvel appareil, il suffit de se connecter.",
@@ -453,14 +453,14 @@ export default [
 
   // Recordings that went wrong, as the host tells it
   [
-    "« {1} » n'a pas pu être enregistré : {2}.",
-    "“{1}” couldn't be recorded: {=2}.",
-    "„{1}” kon niet worden opgenomen: {=2}.",
+    "« {1} » n'a pas pu être enregistré : {2}",
+    "“{1}” couldn't be recorded: {=2}",
+    "„{1}” kon niet worden opgenomen: {=2}",
   ],
   [
-    "« {1} » n'a pas pu être enregistré : disque plein.",
-    "“{1}” couldn't be recorded: the disk is full.",
-    "„{1}” kon niet worden opgenomen: de schijf is vol.",
+    "La suite de « {1} » n'a pas pu être enregistrée : {2}",
+    "The rest of “{1}” couldn't be recorded: {=2}",
+    "De rest van „{1}” kon niet worden opgenomen: {=2}",
   ],
   [
     "Rien n'a pu être enregistré de « {1} ».",

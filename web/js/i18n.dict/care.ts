@@ -445,6 +445,11 @@ export default [
     "De server breekt de stream zelf af",
   ],
   [
+    "{#1} fins de flux inattendues : le serveur ferme la connexion (rotation de session, surcharge). La reconnexion automatique s'arrête après quelques essais.",
+    "{1} unexpected stream ends: the server closes the connection (session change, overload). Automatic reconnection gives up after a few attempts.",
+    "{1} streams onverwacht afgebroken: de server sluit de verbinding (nieuwe sessie, overbelasting). Automatisch opnieuw verbinden stopt na enkele pogingen.",
+  ],
+  [
     "{#1} fins de flux inattendues : le serveur ferme la connexion (rotation de session, surcharge). La reconnexion automatique est déjà active et sans limite.",
     "{1} unexpected stream ends: the server closes the connection (session change, overload). Automatic reconnection is already on, without a limit.",
     "{1} streams onverwacht afgebroken: de server sluit de verbinding (nieuwe sessie, overbelasting). Automatisch opnieuw verbinden staat al aan, zonder limiet.",

@@ -93,9 +93,9 @@ export default [
   ],
   ["Corbeille vidée", "Bin emptied", "Prullenbak leeggemaakt"],
   [
-    "Lecture, direct, guide et fluidité reviennent aux valeurs conseillées. L'apparence, les sources et les favoris ne changent pas.",
-    "Playback, live TV, guide and smoothness go back to the recommended values. Appearance, sources and favourites don't change.",
-    "Afspelen, live tv, gids en vloeiendheid krijgen weer de aanbevolen waarden. Weergave, bronnen en favorieten veranderen niet.",
+    "Lecture, direct, guide, animations et effets reviennent aux valeurs conseillées. Le thème, les couleurs, les sources et les favoris ne changent pas.",
+    "Playback, live TV, guide, animations and effects go back to the recommended values. Theme, colours, sources and favourites don't change.",
+    "Afspelen, live tv, gids, animaties en effecten krijgen weer de aanbevolen waarden. Thema, kleuren, bronnen en favorieten veranderen niet.",
   ],
   ["Réglages recommandés", "Recommended settings", "Aanbevolen instellingen"],
   ["Appliquer", "Apply", "Toepassen"],

@@ -623,6 +623,11 @@ export default [
     "Effecten automatisch verminderd zodat alles vlot blijft (Instellingen › Weergave)",
   ],
   [
+    "Stockage plein : le guide ou des listes n'ont pas pu être enregistrés. Libérez de la place sur cet appareil, ou videz le guide : il revient de lui-même.",
+    "Storage full: the guide or some lists couldn't be saved. Free up space on this device, or empty the guide: it comes back by itself.",
+    "Opslag vol: de gids of sommige lijsten konden niet worden bewaard. Maak ruimte vrij op dit toestel, of maak de gids leeg: die komt vanzelf terug.",
+  ],
+  [
     "Stockage plein : vos changements ne peuvent plus être enregistrés. Libérez de la place sur cet appareil, ou videz le guide : il revient de lui-même.",
     "Storage full: your changes can no longer be saved. Free up space on this device, or empty the guide: it comes back by itself.",
     "Opslag vol: uw wijzigingen kunnen niet meer worden opgeslagen. Maak ruimte vrij op dit apparaat, of maak de gids leeg: die komt vanzelf terug.",

@@ -26,14 +26,14 @@ export default [
     "Schijf vol: „{1}” wacht tot u ruimte vrijmaakt.",
   ],
   [
-    "« {1} » : {2}. Le téléchargement reprend dès que possible.",
-    "“{1}”: {=2}. The download resumes as soon as possible.",
-    "„{1}”: {=2}. De download gaat zo snel mogelijk verder.",
+    "« {1} » : {2} Le téléchargement reprend dès que possible.",
+    "“{1}”: {=2} The download resumes as soon as possible.",
+    "„{1}”: {=2} De download gaat zo snel mogelijk verder.",
   ],
   [
-    "« {1} » : {2}. L'enregistrement reprend dès que possible.",
-    "“{1}”: {=2}. The recording resumes as soon as possible.",
-    "„{1}”: {=2}. De opname gaat zo snel mogelijk verder.",
+    "« {1} » : {2} L'enregistrement reprend dès que possible.",
+    "“{1}”: {=2} The recording resumes as soon as possible.",
+    "„{1}”: {=2} De opname gaat zo snel mogelijk verder.",
   ],
   [
     "« {1} » attend la fin de l'enregistrement de « {2} » : un seul flux à la fois.",

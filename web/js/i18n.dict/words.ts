@@ -47,9 +47,9 @@ export default [
   ["sauvegarde du jour", "daily backup", "dagelijkse back-up"],
   ["avant la mise à jour {1}", "before update {1}", "vóór update {1}"],
   [
-    "{1}. Vos réglages, sources, favoris et reprises reviennent à ce moment-là (les chaînes sont rechargées).",
-    "{=1}. Your settings, sources, favourites and resume points go back to that moment (the channels are loaded again).",
-    "{=1}. Uw instellingen, bronnen, favorieten en kijkposities keren terug naar dat moment (de zenders worden opnieuw geladen).",
+    "{1}. Vos réglages, sources, favoris et reprises reviennent à ce moment-là.",
+    "{=1}. Your settings, sources, favourites and resume points go back to that moment.",
+    "{=1}. Uw instellingen, bronnen, favorieten en kijkposities keren terug naar dat moment.",
   ],
   ["Restaurer cette sauvegarde ?", "Restore this backup?", "Deze back-up terugzetten?"],
   [

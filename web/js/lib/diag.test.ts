@@ -29,6 +29,16 @@ test.each<[string, CutJournal[], Partial<Parameters<typeof analyze>[1]>, string[
   ).toEqual(ids);
 });
 
+test("who is offered to reconnect without a limit isn't told that there is none", () => {
+  const sum = summarize({ x: cuts(4, { r: { eof: 4 } }) }, NOW);
+  const advice = (infiniteRetry: boolean) => analyze(sum, { ...OPTIONS, infiniteRetry })[0]!;
+  expect([advice(true).fix, advice(true).why]).toEqual([undefined, expect.stringContaining("sans limite")]);
+  expect([advice(false).fix?.set, advice(false).why]).toEqual([
+    { infiniteRetry: true },
+    expect.not.stringContaining("sans limite"),
+  ]);
+});
+
 test.each([
   [{ status: "Expired" }, "Abonnement « Salon » : Expired. Le fournisseur coupe la lecture."],
   [

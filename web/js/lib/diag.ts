@@ -27,7 +27,7 @@ interface Rule {
   /** How often it happened; 0 or false when that is nothing to speak of. */
   n(sum: CutSummary, o: Omit<StreamOptions, "ua">): number | false;
   title: string | ((n: number) => string);
-  why: string | ((n: number) => string);
+  why: string | ((n: number, o: Omit<StreamOptions, "ua">) => string);
   label?: string;
   set?: Partial<StreamOptions>;
 }
@@ -90,8 +90,10 @@ const RULES: readonly Rule[] = [
     level: "info",
     n: ({ reasons }) => least(of(reasons, "eof"), 4),
     title: "Le serveur coupe le flux de lui-même",
-    why: (n) =>
-      `${n} fins de flux inattendues : le serveur ferme la connexion (rotation de session, surcharge). La reconnexion automatique est déjà active et sans limite.`,
+    why: (n, { infiniteRetry }) =>
+      infiniteRetry
+        ? `${n} fins de flux inattendues : le serveur ferme la connexion (rotation de session, surcharge). La reconnexion automatique est déjà active et sans limite.`
+        : `${n} fins de flux inattendues : le serveur ferme la connexion (rotation de session, surcharge). La reconnexion automatique s'arrête après quelques essais.`,
     label: "Réessayer sans limite",
     set: { infiniteRetry: true },
   },
@@ -141,7 +143,7 @@ const FINE: Advice = {
 /** What helps against the cuts of a summary, with these options in force. There is always something to say. */
 export function analyze(sum: CutSummary, o: Omit<StreamOptions, "ua">): Advice[] {
   if (!sum.total) return [FINE];
-  const said = (text: Rule["title"], n: number) => (typeof text === "string" ? text : text(n));
+  const said = (text: Rule["why"], n: number) => (typeof text === "string" ? text : text(n, o));
   const found = RULES.flatMap(({ id, level, n: times, title, why, label, set }): Advice[] => {
     const n = times(sum, o);
     if (!n) return [];

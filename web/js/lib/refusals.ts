@@ -175,6 +175,9 @@ const rowOf = (why: Cause): Row => ROWS[why];
 export const sentence = (why: Cause, voice: Voice = "says", about: string | number = ""): string =>
   (rowOf(why)[voice] ?? rowOf(why).says).replace("%", () => String(about));
 
+/** A reason at the end of a sentence. Those of files and folders are sentences already. */
+export const withStop = (why: string): string => (why.endsWith(".") ? why : `${why}.`);
+
 /** What to do about a title that doesn't play. */
 export const adviceOn = (why: Cause): string => rowOf(why).advice ?? "";
 

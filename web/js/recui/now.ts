@@ -271,7 +271,8 @@ async function refused(c: CatalogItem): Promise<boolean> {
   if (globalThis.__andPlaying) stopWatching();
   const mode = await choose("Votre fournisseur n'accepte qu'un flux à la fois", c);
   if (mode) await record(c, mode);
-  else if (mode === undefined) complain(`Rien n'a été enregistré : ${catalogue.name(c)}`, c.id);
+  else if (mode === undefined)
+    complain(`Rien n'a été enregistré : ${catalogue.name(c)}`, { cid: c.id, failed: true });
   return true;
 }
 
@@ -391,7 +392,7 @@ function taken({ reason, code }: PlaybackFailure): void {
 
 /** Follows the recorder from now on. Settles when it has told once what runs. */
 export function follow(): Promise<void> {
-  recorder()!.onWarn?.(({ msg }) => complain(msg));
+  recorder()!.onWarn?.(({ msg, failed }) => complain(msg, { failed }));
   recorder()!.onEnd?.(onEnd);
   followClaims(recorder()!, yieldTo);
   playing.player.on("fail", taken);

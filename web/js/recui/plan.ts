@@ -55,7 +55,10 @@ let starting = false;
 let again = false;
 
 const missed = ({ title, name, cid }: RecordingSchedule): void =>
-  complain(`« ${title || name} » n'a pas été enregistré : Vyn TV était fermé ou en veille.`, cid);
+  complain(`« ${title || name} » n'a pas été enregistré : Vyn TV était fermé ou en veille.`, {
+    cid,
+    failed: true,
+  });
 
 /** Lets go of what is over, and starts what is due: one after the other, because each changes what is free. */
 export async function tick(): Promise<void> {
@@ -136,7 +139,7 @@ async function start({ cid, url, name, title, s, e, after }: RecordingSchedule):
   const next = stays && !paused && (ok ? shares && c : cur);
   if (next) await shell.play(next, { pos, stay: true });
   if (waits && player.item === item) makeRoom();
-  if (!ok) return complain(`« ${title || name} » : ${whyNot(lastRecErr!)}`, cid);
+  if (!ok) return complain(`« ${title || name} » : ${whyNot(lastRecErr!)}`, { cid, failed: true });
   if (c && next) {
     const msg = `Enregistrement programmé lancé : vous continuez à regarder « ${catalogue.name(c)} » par le même flux`;
     toast(msg, "ok", { ms: 5000 });

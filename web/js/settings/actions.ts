@@ -217,7 +217,7 @@ const RECOMMENDED = [
 
 export async function recommend(): Promise<void> {
   const msg =
-    "Lecture, direct, guide et fluidité reviennent aux valeurs conseillées. L'apparence, les sources et les favoris ne changent pas.";
+    "Lecture, direct, guide, animations et effets reviennent aux valeurs conseillées. Le thème, les couleurs, les sources et les favoris ne changent pas.";
   if (!(await ask({ title: "Réglages recommandés", msg, ok: "Appliquer" }))) return;
   // What has its value already must not start the picture anew.
   const other = Object.entries(defaults(RECOMMENDED)).filter(([k, v]) => opt(k as OptionKey) !== v);

@@ -23,17 +23,22 @@ export function answer<T>(ask: IDBRequest<T>): Promise<T> {
 }
 
 const WARN_AGAIN = 600_000;
-let warned = Number.NEGATIVE_INFINITY;
+const warned = new Map<string, number>();
 
 /** The error of a storage without room: the only one that making room helps against. */
 export const FULL = "QuotaExceededError";
+/** There is no room for one of the large lists. What the user changes is kept all the same. */
+export const LISTS_FULL = "lists";
 
-/** Tells the user that what he changes isn't kept any more, and not too often. */
-export function tellUnsaved(error: unknown): void {
-  if (performance.now() - warned < WARN_AGAIN) return;
-  warned = performance.now();
-  tell("quota", (error as Error | undefined)?.name ?? "");
+/** Tells the user why something isn't kept any more, and not too often. */
+function tellUnkept(why: string): void {
+  if (performance.now() - (warned.get(why) ?? Number.NEGATIVE_INFINITY) < WARN_AGAIN) return;
+  warned.set(why, performance.now());
+  tell("quota", why);
 }
+
+/** Tells the user that what he changes isn't kept any more. */
+export const tellUnsaved = (error: unknown): void => tellUnkept((error as Error | undefined)?.name ?? "");
 
 /** Failures that say nothing of the storage: a write that was called off, and a value that can't be stored. */
 const OURS = ["AbortError", "DataCloneError"];
@@ -59,7 +64,7 @@ export interface Base {
 
 /** Room can be made. A damaged database isn't helped by deleting, and is tried again with the next write. */
 function tellFull(error: Error): void {
-  if (error.name === FULL) tellUnsaved(error);
+  if (error.name === FULL) tellUnkept(LISTS_FULL);
   else console.error(error);
 }
 

@@ -71,7 +71,7 @@ export interface Changes {
   hidden: undefined;
   /** Another window of this device has taken over. */
   retired: undefined;
-  /** What the user changes isn't kept any more; the error's name, when there is one. */
+  /** What the user changes isn't kept any more: the error's name, when there is one. Or only a list isn't: `LISTS_FULL`. */
   quota: string;
   /** How far the load of a source is. */
   loadstep: { id: string; txt: string };

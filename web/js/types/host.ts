@@ -319,7 +319,8 @@ export interface HostOps {
 /** Everything that the host pushes to the page, by channel. */
 export interface HostEvents {
   env: Record<string, unknown> | undefined;
-  "rec:warn": { msg: string };
+  /** `failed`: nothing was recorded of what it is about. */
+  "rec:warn": { msg: string; failed?: boolean };
   /**
    * A recording finds no connection left. Whatever else is watched from its subscription gives it its own. `of`: what
    * `accountOf` says of its address. `byHand`: nobody planned it.

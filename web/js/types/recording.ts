@@ -95,4 +95,6 @@ export interface RecorderWarning {
   at: number;
   msg: string;
   cid?: ItemId;
+  /** Nothing was recorded. */
+  failed?: boolean;
 }

@@ -21,7 +21,7 @@ async function during(text: string, work: Promise<boolean>): Promise<boolean> {
 
 async function mayGoBack(act: "versions" | "restore"): Promise<boolean> {
   const pin = await asked("Chargement…", accountCode);
-  if (pin === null) toast("Impossible de lire cette sauvegarde", "err");
+  if (pin === null) toast(SILENT, "err", 6000);
   return typeof pin === "string" && mayReturn(act, async () => pin);
 }
 

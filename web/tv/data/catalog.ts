@@ -482,17 +482,18 @@ export function hiddenItems(): CatalogItem[] {
 
 /**
  * Moves a category up (-1) or down (1) past the next one that is shown, or to an end. What is locked or switched off now
- * keeps its place.
+ * keeps its place. False when it stood there already.
  */
-export function moveGroup(type: ItemType, name: string, d: -1 | 1 | "first" | "last"): void {
+export function moveGroup(type: ItemType, name: string, d: -1 | 1 | "first" | "last"): boolean {
   const order = new Set(S.ord);
   for (const c of S.ch) if (typeOf(c) === type) order.add(groupOf(c));
-  if (!order.has(name)) return;
+  if (!order.has(name)) return false;
   const shown = D.groups[type].map((g) => g.name);
   const after = d === 1 || d === "last";
   const other = typeof d === "number" ? shown[shown.indexOf(name) + d] : [...order].at(after ? -1 : 0);
-  if (!other || other === name) return;
+  if (!other || other === name) return false;
   S.ord = movedBeside(order, name, other, after);
   saveNow();
   arranged();
+  return shown.at(after ? -1 : 0) !== name;
 }

@@ -321,6 +321,7 @@ export default [
   ["Jusqu'à la fin de « {1} »", "Until the end of “{1}”", "Tot het einde van „{1}”"],
   ["fin à {1}", "ends at {1}", "eindigt om {1}"],
   ["Enregistrement indisponible", "Recording unavailable", "Opnemen niet mogelijk"],
+  ["Arrêt de l'enregistrement…", "Stopping the recording…", "Opname stoppen…"],
   ["Enregistrement arrêté : {1}", "Recording stopped: {1}", "Opname gestopt: {1}"],
   [
     "Mémoire presque pleine : supprimez des enregistrements",
@@ -398,6 +399,7 @@ export default [
   ],
   ["prévenu quelques minutes avant", "a notice a few minutes before", "een melding enkele minuten vooraf"],
   ["Échec", "Failed", "Mislukt"],
+  ["À lire", "To read", "Te lezen"],
   ["Un enregistrement a échoué", "A recording failed", "Een opname is mislukt"],
   ["Retirer de la liste", "Remove from the list", "Uit de lijst verwijderen"],
   ["Regarder la chaîne en direct", "Watch the channel live", "Zender live bekijken"],

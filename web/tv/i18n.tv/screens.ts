@@ -22,6 +22,9 @@ export default [
     "“{1}” moved (same order on all your devices)",
     "„{1}” verplaatst (zelfde volgorde op al uw toestellen)",
   ],
+  ["« {1} » déplacée", "“{1}” moved", "„{1}” verplaatst"],
+  ["« {1} » est déjà en premier", "“{1}” is already first", "„{1}” staat al vooraan"],
+  ["« {1} » est déjà en dernier", "“{1}” is already last", "„{1}” staat al achteraan"],
   ["« {1} » masquée", "“{1}” hidden", "„{1}” verborgen"],
   [
     "OK maintenu › Gérer les catégories pour la réafficher",
@@ -386,6 +389,11 @@ export default [
   // Backups
   ["Sauvegarde enregistrée sur la TV", "Backup saved on the TV", "Back-up opgeslagen op de tv"],
   [
+    "Stockage plein : le guide ou des listes n'ont pas pu être enregistrés. Libérez de la place sur la TV.",
+    "Storage full: the guide or some lists couldn't be saved. Free up space on the TV.",
+    "Opslag vol: de gids of sommige lijsten konden niet worden bewaard. Maak ruimte vrij op de tv.",
+  ],
+  [
     "Stockage plein : vos changements ne peuvent plus être enregistrés. Libérez de la place sur la TV.",
     "Storage full: your changes can no longer be saved. Free up space on the TV.",
     "Opslag vol: uw wijzigingen kunnen niet meer worden opgeslagen. Maak ruimte vrij op de tv.",
@@ -464,9 +472,9 @@ export default [
     "{1} dode zender gevonden: verberg die met Instellingen › Netwerk › „Dode zenders opsporen”",
   ],
   [
-    "Changement de chaîne lent : activez « Zapping instantané » (Réglages › Lecture) si votre abonnement autorise 2 connexions",
-    "Slow channel changes: turn on “Instant zapping” (Settings › Playback) if your subscription allows 2 connections",
-    "Traag zappen: zet „Direct zappen” aan (Instellingen › Afspelen) als uw abonnement 2 verbindingen toelaat",
+    "Changement de chaîne lent : activez « Zapping instantané » (Réglages › Lecture) si votre abonnement autorise 3 connexions",
+    "Slow channel changes: turn on “Instant zapping” (Settings › Playback) if your subscription allows 3 connections",
+    "Traag zappen: zet „Direct zappen” aan (Instellingen › Afspelen) als uw abonnement 3 verbindingen toelaat",
   ],
   [
     "Coupures fréquentes : Réglages › Lecture › Mémoire tampon « Confortable », ou rapprochez la box du Wi-Fi / branchez un câble",

@@ -467,9 +467,9 @@ export default [
   ],
   ["{1} réglages avancés", "{1} advanced settings", "{1} geavanceerde instellingen"],
   [
-    "La lecture et l'affichage reviennent aux valeurs conseillées. Sources, favoris et apparence ne changent pas.",
-    "Playback and display go back to the recommended values. Sources, favourites and appearance stay the same.",
-    "Afspelen en beeld krijgen weer de aanbevolen waarden. Bronnen, favorieten en weergave veranderen niet.",
+    "Lecture, affichage et animations reviennent aux valeurs conseillées. Sources, favoris, thème et couleurs ne changent pas.",
+    "Playback, display and animations go back to the recommended values. Sources, favourites, theme and colours stay the same.",
+    "Afspelen, beeld en animaties krijgen weer de aanbevolen waarden. Bronnen, favorieten, thema en kleuren veranderen niet.",
   ],
   ["Recherche : « {1} »", "Search: “{1}”", "Zoeken: „{1}”"],
   ["OK pour changer de mot", "OK to change the word", "OK om het woord te wijzigen"],

@@ -2,7 +2,7 @@ import { followNetwork } from "../../common/care/network";
 import { hear } from "../../js/changes";
 import { clock } from "../../js/clock";
 import { NOTE_KEY, type ResumeNote } from "../../js/lib/snapshot";
-import { FULL, mine } from "../../js/store";
+import { FULL, LISTS_FULL, mine } from "../../js/store";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import { C } from "../ctx";
 import { D, mayShow, S, zapFrom } from "../data";
@@ -130,8 +130,12 @@ export function installEvents(): void {
   };
   launcher();
   followNetwork(toast, networkBack);
-  const full =
-    "Stockage plein : vos changements ne peuvent plus être enregistrés. Libérez de la place sur la TV.";
   const broken = "Vos changements ne peuvent plus être enregistrés. Redémarrez l'application.";
-  hear("quota", (error) => toast(error === FULL ? full : broken, "err", 12_000));
+  const full: Record<string, string> = {
+    [FULL]:
+      "Stockage plein : vos changements ne peuvent plus être enregistrés. Libérez de la place sur la TV.",
+    [LISTS_FULL]:
+      "Stockage plein : le guide ou des listes n'ont pas pu être enregistrés. Libérez de la place sur la TV.",
+  };
+  hear("quota", (why) => toast(full[why] ?? broken, "err", 12_000));
 }

@@ -42,7 +42,7 @@ function advice(): CheckLine[] {
     dead > 0 &&
       `${dead} chaîne${s(dead)} en panne repérée${s(dead)} : Réglages › Réseau › « Repérer les chaînes mortes » pour ${dead > 1 ? "les" : "la"} masquer`,
     (zap?.med ?? 0) > 3000 &&
-      "Changement de chaîne lent : activez « Zapping instantané » (Réglages › Lecture) si votre abonnement autorise 2 connexions",
+      "Changement de chaîne lent : activez « Zapping instantané » (Réglages › Lecture) si votre abonnement autorise 3 connexions",
     (stall?.n ?? 0) >= 5 &&
       "Coupures fréquentes : Réglages › Lecture › Mémoire tampon « Confortable », ou rapprochez la box du Wi-Fi / branchez un câble",
     (frame?.med ?? 0) > 70 && "Interface qui saccade : Réglages › Apparence › Animations « Allégées »",

@@ -173,6 +173,7 @@ const { complain, end, modeFor, tryBoth } = streams({
   async refused() {
     complain(
       "Votre fournisseur n'accepte qu'un flux à la fois : l'enregistrement n'a pas pu démarrer en même temps. Relancez-le : vous aurez le choix.",
+      { failed: true },
     );
     await recRefresh(true);
     return false;
@@ -318,14 +319,15 @@ function pressed(id: ItemId): string {
   if (recorded && (isOthers || asks("remove")))
     return "Un adulte peut arrêter l'enregistrement, dans « Enregistrements »";
   void recToggle(c);
-  if (recorded) return "Enregistrement arrêté";
+  // The host may refuse: what came of it is said afterwards.
+  if (recorded) return "Arrêt de l'enregistrement…";
   return p ? `Enregistrement lancé jusqu'à ${hm(p.e + pad())}` : "Enregistrement lancé (4 h au plus)";
 }
 
 /** Follows the recorder from now on, and answers the player's record button. */
 export function followRecorder(): void {
   const { onWarn, onEnd, onSched } = recorder();
-  onWarn?.(({ msg }) => complain(msg));
+  onWarn?.(({ msg, failed }) => complain(msg, { failed }));
   onEnd?.(ended);
   followClaims(recorder(), (claim) => void yieldTo(claim));
   onSched?.(() => {

@@ -52,19 +52,19 @@ const size = (bytes: number): string =>
 
 const day = (t: number): string => `${dayName(t)} ${dayMonth(t)}`;
 
-/** Something that went wrong, until it was read. */
-function failure(warning: RecorderWarning): RecRow {
-  const { at, msg } = warning;
+/** What the recorder said, until it was read. Most of it is about a recording that is there. */
+function said(warning: RecorderWarning): RecRow {
+  const { at, msg, failed } = warning;
   const when = `${day(at)} · ${hm(at)}`;
   return {
-    id: `warn:${at}`,
+    id: `${failed ? "warn" : "said"}:${at}`,
     icon: "warn",
     title: msg,
     text: when,
-    tag: "Échec",
+    tag: failed ? "Échec" : "À lire",
     async ok() {
-      if (!(await confirm("Un enregistrement a échoué", `${msg} (${when})`, "Retirer de la liste", "Garder")))
-        return;
+      const about = failed ? "Un enregistrement a échoué" : "Enregistrements";
+      if (!(await confirm(about, `${msg} (${when})`, "Retirer de la liste", "Garder"))) return;
       const others = opt("recWarn").filter((w) => w !== warning);
       void setOpt("recWarn", others);
       await recRefresh();
@@ -196,7 +196,7 @@ export const recRows = (): RecRow[] => [
     text: "Choisir la chaîne, le jour, l'heure et la durée",
     ok: () => recPlan(),
   },
-  ...shownWarnings(opt("recWarn")).map(failure),
+  ...shownWarnings(opt("recWarn")).map(said),
   ...[...REC.on.values()].map(running),
   ...coming().filter(isOpen).map(planned),
   ...opt("recRules").filter(isOpen).map(ruled),

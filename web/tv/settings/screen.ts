@@ -146,7 +146,7 @@ export class Settings extends Page {
   private async recommended(): Promise<void> {
     const yes = await confirm(
       "Réglages recommandés",
-      "La lecture et l'affichage reviennent aux valeurs conseillées. Sources, favoris et apparence ne changent pas.",
+      "Lecture, affichage et animations reviennent aux valeurs conseillées. Sources, favoris, thème et couleurs ne changent pas.",
       "Appliquer",
       "Annuler",
       true,
