@@ -69,6 +69,7 @@ test("what was begun goes on: the right title, once, and not for ever", async ()
       ...[1, 2, 3, 4, 6].map((n) => film(`v${n}`, `Film ${n}`)),
       film("b:v5", "Autre film", { s: "b", url: "http://b.tv/movie/you/pw/5.mkv" }),
       film("v5", "Film 5"),
+      film("l:c1", "Liste", { s: "l", vid: undefined, url: "http://l.tv/films/1.mkv?token=here" }),
       ...[7, 8, 9].map((n) => serie(`s${n}`, `Série ${n}`)),
     ],
     {
@@ -79,6 +80,7 @@ test("what was begun goes on: the right title, once, and not for ever", async ()
         [at(4)]: left(600, 91),
         // Left on the account's former server. The other subscription has a film of the same number.
         "http://old.tv/movie/me/pw/5.mkv": left(75, 3),
+        "http://l.tv/films/1.mkv?token=there": left(90, 4.5),
         // What was seen to its end since doesn't come back.
         "http://old.tv/movie/me/pw/3.mkv": left(600, 3),
         "http://old.tv/series/me/pw/80.mkv": left(500, 21, episode("s8", "Série 8 S2E3")),
@@ -89,19 +91,20 @@ test("what was begun goes on: the right title, once, and not for ever", async ()
         // A provider who is gone had another series under the number.
         "http://gone.tv/series/you/pw/91.mkv": left(500, 1, episode("s9", "Ancienne S1E1")),
       },
-      srcs: [source("a", { h: "http://a.tv" }), source("b")],
+      srcs: [source("a", { h: "http://a.tv" }), source("b"), source("l", { kind: "m3u" })],
     },
   );
   expect(lines("cont")).toEqual([
     "v1 Reprendre à 10:00",
     "v5 Reprendre à 1:15",
+    "l:c1 Reprendre à 1:30",
     "s7 S1E2 · Reprendre à 8:20",
     "s8 Épisode suivant · après S2E3",
   ]);
   const seen = row("cont").map((card) => $(".pb > i", card)?.style.width);
-  expect(seen).toEqual(["20%", "3%", "17%", undefined]);
+  expect(seen).toEqual(["20%", "3%", "3%", "17%", undefined]);
   click(row("cont")[0]!);
-  click(row("cont")[2]!);
+  click(row("cont")[3]!);
   expect(did.mock.calls).toEqual([
     ["play", "v1", 600],
     ["sheet", "s7"],

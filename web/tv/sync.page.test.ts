@@ -396,6 +396,21 @@ test("a profile that an older version left here has nothing of the one in use", 
   expect({ fav, favDel, hidAt, lm }).toEqual({ fav: ["x1"], favDel: {}, hidAt: {}, lm: {} });
 });
 
+test("the account hears all of a profile that came with the backup of who had none", async () => {
+  const lists = [{ id: "l2", name: "À elle", ids: ["x3"] }];
+  const hidden = { tvHid: { live: ["Sport"] }, tvHidK: ["L|tv.test|3"] };
+  S.tvPd = { p1: { fav: ["x1"], lists, ...hidden, o: { gDated: false } } };
+  resetSent();
+  await syncNow();
+  const { hidAt, lm, li } = told("p1");
+  // Older than whatever was done with an account.
+  expect([hidAt, lm, li]).toEqual([
+    { "G|live|Sport": 1, "C|L|tv.test|3": 1 },
+    { l2: { n: "À elle", at: 1, del: 0 } },
+    { "l2\u0001L|tv.test|3": [1, 1] },
+  ]);
+});
+
 test("a version of before comes back on every television, and stays", async () => {
   toggleFav("x1");
   await syncNow();

@@ -1,4 +1,4 @@
-import { bareId, epIdOf, filmNumber } from "../../js/lib/resume";
+import { bareId, epIdOf, fileAt, filmNumber } from "../../js/lib/resume";
 import { DAY } from "../../js/lib/units";
 import { getPos, S, wasAt, wasOf } from "../../js/store";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
@@ -77,12 +77,13 @@ function titlesOf(all: readonly Left[]): ReadonlyMap<string, Title | undefined> 
     const n = filmNumber(url);
     if (id) seek(series, bareId(id), left);
     // Providers write the number as one, or as text.
-    else for (const k of n ? [url, n, Number(n)] : [url]) seek(films, k, left);
+    else for (const k of n ? [url, n, Number(n)] : [fileAt(url) || url]) seek(films, k, left);
   }
   if (films.size + series.size)
     for (const c of S.ch) {
       if (c.type === "film") {
-        for (const left of films.get(c.vid ?? c.url) ?? []) if (wasAt(c.url ?? "", left.url)) settle(left, c);
+        for (const left of films.get(c.vid ?? (fileAt(c.url) || c.url)) ?? [])
+          if (wasAt(c.url ?? "", left.url)) settle(left, c);
       } else if (c.type === "serie" && series.size)
         for (const left of series.get(bareId(c.id)) ?? []) if (wasOf(c, left.url)) settle(left, c);
     }

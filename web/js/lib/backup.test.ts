@@ -45,4 +45,8 @@ test("a restored device keeps its identity and its sign-ins", () => {
   expect(state).toEqual({ cloud: "mine", fav: ["x2"], o: { devId: "d1", lang: "en", skip: 10 } });
   expect(Object.keys(state).concat(Object.keys(state["o"] as object))).not.toContain("__proto__");
   expect(restoredState({ o: { devId: "d2" } }, {}, {})).toEqual({ o: {} });
+  const [client, theirs] = ["mine", "theirs"].map((who) => ({ gClient: who, gSecret: who }));
+  for (const o of [{ gClient: "" }, { ...theirs, gSecret: "v1:sealed" }])
+    expect(restoredState({ o }, { o: client }, {})).toEqual({ o: client });
+  expect(restoredState({ o: theirs }, { o: client }, {})).toEqual({ o: theirs });
 });

@@ -4,6 +4,9 @@ import { type Bag, isBag } from "./objects";
 /** Options that belong to the device and its sign-ins, not to what it remembers. */
 const OWN = ["devId", "trakt", "gLast"] as const;
 
+/** What it signs in with, each with its secret. A television keeps its own elsewhere, and others may never have had one. */
+const CLIENTS = { gClient: "gSecret", traktId: "traktSecret" } as const;
+
 /** A backup as it is read. `settings` are all that the device remembers, but for its lists. */
 export interface Backup {
   settings: Bag;
@@ -64,6 +67,11 @@ export function restoredState(settings: Bag, own: Bag, under: Bag): Bag {
   for (const k of OWN) {
     if (mine[k] === undefined) delete o[k];
     else o[k] = mine[k];
+  }
+  for (const [id, secret] of Object.entries(CLIENTS)) {
+    // Another host has wrapped it.
+    const isWhole = o[id] && o[secret] && !String(o[secret]).startsWith("v1:");
+    if (!isWhole && mine[id]) Object.assign(o, { [id]: mine[id], [secret]: mine[secret] });
   }
   return { ...fields, ...("cloud" in own && { cloud: own["cloud"] }), o };
 }

@@ -1,5 +1,6 @@
 import type { ItemId } from "../types/catalog";
 import type { ResumePoint } from "../types/playback";
+import { streamIn } from "./synckeys";
 
 type Point = Pick<ResumePoint, "t" | "d">;
 type Seen = (p: Point | null | undefined) => boolean;
@@ -32,6 +33,14 @@ export const bareId = (id: ItemId): string => id.replace(/^[a-z\d]{1,3}:/i, "");
 
 /** The provider's number of the film at an address; empty for anything else. */
 export const filmNumber = (url: string): string => /\/movie\/[^/]+\/[^/]+\/(\d+)\.\w+$/.exec(url)?.[1] ?? "";
+
+const FILE = /^[a-z]+:\/\/[^?#]+\.(?:mkv|mp4|m4v|avi|mov|webm|ts|mpe?g)(?=\?)/i;
+
+/** What names a file whose address has a query: each load, and each device, may get another token in it. */
+export function fileAt(url = ""): string {
+  const file = FILE.exec(url)?.[0];
+  return file ? file + streamIn(url) : "";
+}
 
 /** The provider's id of the episode that plays at an Xtream address. */
 export const epIdOf = (url: string): string =>

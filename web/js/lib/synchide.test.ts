@@ -5,6 +5,7 @@ import {
   applyRen,
   flagLists,
   flagRen,
+  foundLists,
   fromLegacy,
   mergeLists,
   mergeMarks,
@@ -107,7 +108,7 @@ test("personal lists: what was done to them here since", () => {
     [mark("a", 2)]: [0, 10],
     [mark("a", 7)]: [1, 9],
     [mark("a", 3)]: [1, 5],
-    [mark("a", "#none")]: [1, 5],
+    [mark("a", "#none")]: [1, 6],
   });
 });
 
@@ -139,7 +140,10 @@ test("personal lists as they are shown: by date, watch later the newest first", 
 
 test.each(["a", "later"])("the list « %s » keeps the order that the user gives it", (id) => {
   const list = { id, name: "", ids: ["x1", "x2", "x3"] };
-  const { lm, li } = reconcileLists([list], all, {}, {}, NOW);
+  const { lm, li } = foundLists([list], all, NOW);
+  // Another device may get the marks one after the other, as its sources come.
+  const shuffled = Object.fromEntries(Object.entries(li).sort(([a], [b]) => b.localeCompare(a)));
+  for (const marks of [li, shuffled]) expect(applyLists(lm, marks, all)[0]!.ids).toEqual(list.ids);
   const moved = { ...list, ids: ["x3", "x1", "x2"], moved: 1 as const };
   const next = reconcileLists([moved], all, lm, li, NOW);
   expect(applyLists(next.lm, next.li, all)[0]!.ids).toEqual(moved.ids);

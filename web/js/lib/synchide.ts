@@ -249,10 +249,14 @@ export interface ListMarks {
   li: ListItems;
 }
 
+/** The items of a list, the one dated first before the others. */
+const asDated = (list: string, keys: readonly string[]): readonly string[] =>
+  list === LATER ? [...keys].reverse() : keys;
+
 /** Dates the items of a list, in place, so that it keeps its order: they are shown by their dates. */
 function orderMarks(li: ListItems, list: string, keys: readonly string[], now: number): void {
   let last = 0;
-  for (const key of list === LATER ? [...keys].reverse() : keys) {
+  for (const key of asDated(list, keys)) {
     const [, at] = li[list + SEP + key]!;
     last = at > last ? at : after(now, last);
     li[list + SEP + key] = [1, last];
@@ -277,9 +281,11 @@ export function reconcileLists(
     const keys = new Set(ids.map((item) => keyIn(item, idx)));
     keys.delete("");
     here.set(id, keys);
-    for (const key of keys) {
+    let last = 0;
+    for (const key of asDated(id, [...keys])) {
       const held = out.li[id + SEP + key];
-      if (!held?.[0]) out.li[id + SEP + key] = [1, after(now, held?.[1])];
+      // What came at one stroke has an order too.
+      if (!held?.[0]) out.li[id + SEP + key] = [1, (last = after(now, held?.[1], last))];
     }
     if (moved) orderMarks(out.li, id, [...keys], now);
   }

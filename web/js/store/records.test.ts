@@ -48,6 +48,18 @@ test.each([
   expect(getPos(film("tv.example", "ann"))?.t).toBe(t);
 });
 
+test("a film goes on where another device left it, which got another token for it", () => {
+  const { S, getPos } = store;
+  const at = (file: string) => `http://tv.example/films/${file}`;
+  S.pos = {
+    [at("7.mkv?token=here")]: { t: 50, d: 100, at: 1 },
+    [at("7.mkv?token=there")]: { t: 80, d: 100, at: 2 },
+    [at("get.php?film=8")]: { t: 60, d: 100, at: 3 },
+  };
+  const found = ["7.mkv?token=here", "7.mkv?token=new", "8.mkv?token=here", "get.php?film=9"];
+  expect(found.map((file) => getPos(at(file))?.t)).toEqual([80, 80, undefined, undefined]);
+});
+
 test("the newest position of a film counts, also right after it was written", () => {
   const { S, getPos, setPos } = store;
   S.pos = { [film("old.example", "a")]: 12, [film("older.example", "a")]: { t: 5, d: 9, at: 3 } };

@@ -3,7 +3,7 @@ import { type Account, accountOf, whereOf } from "../lib/deleted";
 import { localTime } from "../lib/localtime";
 import { dropGone } from "../lib/profile";
 import { addRecap } from "../lib/recap";
-import { seen } from "../lib/resume";
+import { fileAt, seen } from "../lib/resume";
 import { hostName } from "../lib/sources";
 import { after, clock } from "../lib/synchide";
 import type { CatalogItem, ItemId, ItemType } from "../types/catalog";
@@ -37,7 +37,10 @@ const VOD = /^[a-z]+:\/\/[^/]+\/(?:.*\/)?(movie|series)\/([^/]+)\/[^/]+\/(\d+)\.
 
 function vodOf(url: string): Vod | null {
   const m = VOD.exec(url);
-  if (!m) return null;
+  if (!m) {
+    const key = fileAt(url);
+    return key ? { key, host: hostName(url), user: "" } : null;
+  }
   let user = m[2]!;
   try {
     user = decodeURIComponent(user);
@@ -100,10 +103,13 @@ function byTitle(key: string) {
   return index.get(key);
 }
 
-/** Where an address was left. A film or episode is found again after its server, login or password changed. */
+/**
+ * Where an address was left. A film or episode is found again after its server, login or password changed. With another
+ * token than here, another device may have gone on since.
+ */
 export function getPos(url: string): ResumePoint | null {
   if (!url) return null;
-  if (Object.hasOwn(S.pos, url)) return point(S.pos[url]!);
+  if (Object.hasOwn(S.pos, url) && !fileAt(url)) return point(S.pos[url]!);
   const vod = vodOf(url);
   return (vod && byTitle(vod.key)?.find((e) => isSame(e.vod, vod))?.p) ?? null;
 }

@@ -3,6 +3,7 @@ import { trueNow } from "../../common/account/truetime";
 import { greetBy } from "../../common/people/greeted";
 import { tell } from "../../js/changes";
 import type { Bag } from "../../js/lib/objects";
+import { FOUND } from "../../js/lib/synchide";
 import { HOUR } from "../../js/lib/units";
 import { gestureAt, type Options, setOpts } from "../../js/store";
 import type { HistoryEntry } from "../../js/types/playback";
@@ -101,8 +102,12 @@ const way: Way = {
     return [...telling, followed(records())];
   },
   known(id, { profiles }) {
-    const st = id === followed(records()) ? records() : parkedRecords(id);
-    return st && known(st, profiles, viewFor(st.ks));
+    if (id === followed(records())) return known(records(), profiles, viewFor(records().ks));
+    const parked = parkedRecords(id);
+    if (!parked) return undefined;
+    const view = viewFor(parked.ks);
+    // In a backup of who had no account, nothing has a date.
+    return known(isDated(parked) ? parked : stamp(parked, view, FOUND), profiles, view);
   },
   wrote(doc) {
     place(wrote(records(), doc));
