@@ -188,11 +188,11 @@ atHome("a television", () => {
     await row.tap();
     await expect.poll(() => phone.locator("#title").innerText()).toBe(name);
     const title = page.locator(".tvp h2");
-    await expect.poll(() => title.innerText()).toBe(name);
+    await expect.poll(() => title.textContent()).toBe(name);
     await phone.tap("[data-c='zap+']");
-    await expect.poll(() => title.innerText()).not.toBe(name);
+    await expect.poll(() => title.textContent()).not.toBe(name);
     await phone.tap("[data-c=prev]");
-    await expect.poll(() => title.innerText()).toBe(name);
+    await expect.poll(() => title.textContent()).toBe(name);
     await phone.tap("[data-c='key:ok']");
     await page.locator(".tvp").getByText("Programme", { exact: true }).waitFor();
     await phone.setInputFiles("#subs", SUBTITLES);

@@ -14,6 +14,7 @@ import { clock } from "./clock";
 import { checkReminders } from "./epgui/remind";
 import { type Deleted, nothingDeleted } from "./lib/deleted";
 import { newPin } from "./lib/pin";
+import { anew } from "./lib/profile";
 import { readDoc } from "./lib/syncdoc";
 import { alive } from "./lib/syncshared";
 import { breathe } from "./pacing";
@@ -251,6 +252,28 @@ test.each([
     if (kept) expect(opt("likes")).toEqual({ [`${kept.id}\u0001une|`]: 1 });
   },
 );
+
+test("whoever goes on as the profile that he kept on another device brings along what he did here", async () => {
+  const lea = { id: "p1", name: "Léa", color: "#3da9ff", kids: false };
+  reset({ ch: [one, two], profiles: [...S.profiles, lea], fav: ["x1"], prof: "p1" });
+  await sync(account);
+  const { profiles, data } = account.doc;
+  const removed = profiles.map((p) => (p.id === "p1" ? { ...p, del: Date.now() } : p));
+  const kept = anew(removed.find((p) => p.id === "p1")!, removed);
+  const there = { ...data["p0"]!, fav: ["x2"], favAt: { x2: Date.now() } };
+  account.text = JSON.stringify({
+    ...account.doc,
+    profiles: [...removed, kept],
+    data: { ...data, [kept.id]: there },
+  });
+  await sync(account);
+  const switched = switchTo(kept.id);
+  await vi.waitFor(() => expect($("#askT")!.textContent).toContain("Garder le profil"));
+  $("#askC")!.click();
+  expect([await switched, S.prof, S.profiles.length]).toEqual([true, kept.id, 2]);
+  await sync(account);
+  expect([...S.fav].sort()).toEqual(["x1", "x2"]);
+});
 
 test("what this device refused comes once it is wanted", async () => {
   await sync(account);

@@ -385,6 +385,37 @@ test.each([
   expect([kept?.id === "p1", kept && [...told(kept.id).fav!].sort()]).toEqual([false, fav]);
 });
 
+test("a removed profile that its user keeps on two televisions is one, with what he did on both", async () => {
+  const family = ["p0", "p1"].map((id) => ({ id, name: id, color: "#3da9ff", kids: false }));
+  const used = ["chambre", "cuisine"];
+  for (const home of ["salon", ...used]) {
+    at(home);
+    void setOpts({ gProfiles: family });
+    if (home !== "salon") follow("p1");
+    await syncNow();
+  }
+  at("salon");
+  dropProfile("p1");
+  await syncNow();
+  for (const home of used) {
+    at(home);
+    await syncNow();
+    toggleFav(home === "chambre" ? "x1" : "x2");
+    // The second one finds it among the others, and takes it.
+    const switched = switchTo(
+      profiles().find((p) => p.id !== "p1" && (home === "chambre" || p.id !== "p0"))!.id,
+    );
+    await choose("Garder");
+    await switched;
+    await vi.waitUntil(() => !SY.busy);
+    await syncNow();
+  }
+  expect([...S.fav].sort()).toEqual(["x1", "x2"]);
+  at("salon");
+  await syncNow();
+  expect(profiles().map((p) => p.name)).toEqual(["p0", "p1"]);
+});
+
 test("a profile that an older version left here has nothing of the one in use", async () => {
   S.tvPd = { p1: { fav: ["x1"] } };
   S.lists = [{ id: "l1", name: "Soir", ids: ["x3"] }];

@@ -41,11 +41,18 @@ export function goneProfiles(list: readonly Profile[]): Set<string> {
 export const removedOf = (list: readonly Profile[], id: string): Profile | undefined =>
   goneProfiles(list).has(id) ? list.find((p) => p.id === id) : undefined;
 
-/** A removed profile as a new one: the others never heard of it. */
-export const anew = ({ del, back: _, ...p }: Profile, now: number): Profile => ({
-  ...p,
-  id: `p${after(now, del).toString(36)}`,
-});
+/**
+ * A profile that was removed from `list`, as a new one. Whoever keeps it on two devices has one in the end: each finds
+ * the same id for it, and later the one that is there already.
+ */
+export function anew({ del, back: _, ...p }: Profile, list: readonly Profile[]): Profile {
+  const gone = goneProfiles(list);
+  let id: string;
+  let at = dateOf(del);
+  do id = `p${(++at).toString(36)}`;
+  while (gone.has(id));
+  return list.find((other) => other.id === id) ?? { ...p, id };
+}
 
 /** The profiles of a device: those that it lists, and what it remembers of others. */
 export interface Household {

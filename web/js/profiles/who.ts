@@ -27,16 +27,20 @@ function changed(): void {
   tell("profile");
 }
 
+const known = (): Profile[] => [...S.profiles, ...(S.profGone ?? [])];
+
 /** The profile in use, when another device has removed it. */
-const removed = (): Profile | undefined => removedOf([...S.profiles, ...(S.profGone ?? [])], S.prof);
+const removed = (): Profile | undefined => removedOf(known(), S.prof);
 
 /** Leaves the records in use to a new profile, in the place of the one that was removed. */
 function keepRemoved(): void {
   const p = removed();
   if (!p) return;
-  const next = anew(p, gestureAt());
-  S.profiles = [...S.profiles, next];
+  const next = anew(p, known());
+  if (!S.profiles.includes(next)) S.profiles = [...S.profiles, next];
   S.prof = next.id;
+  // What he did there comes with the next exchange.
+  delete S.pd[next.id];
   passOn(p.id, next.id);
   dropGone(S);
   sync.soon(1500);
@@ -57,7 +61,9 @@ export async function switchTo(id: string): Promise<boolean> {
   // Where a film was left belongs to who watched it.
   shell.stopAll();
   if (!drops) keepRemoved();
-  if (!switchProfile(id)) return false;
+  // It may be the one that he has kept on another device.
+  if (S.prof === id) changed();
+  else if (!switchProfile(id)) return false;
   toast(`Profil : ${to.name}`, "ok");
   return true;
 }

@@ -173,7 +173,19 @@ test("what a profile is called, its face, colour and lock are the latest change'
   expect(all()).toEqual(["Lou,#f00,,true", "Lou,#f00,,true", "Lou,#f00,,false"]);
   both.profiles[0]!.lock = false;
   expect(all()).toEqual(everywhere("Lou,#f00,,false"));
+  phone.profiles[0]!.lock = true;
+  expect(all()).toEqual(everywhere("Lou,#f00,,true"));
 });
+
+test.each(["gdrive", "folder"] as const)(
+  "a profile that nobody has named at a place takes no name from one: %s",
+  (from) => {
+    const S = pc({ profiles: [{ id: "p0", name: "Léa", color: "#f00", av: "🚀" }] });
+    stamp(S, none, view, NOW);
+    take(S, none, file({}, "Principal"), view, { ...options, from }, NOW);
+    expect([S.profiles[0]!.name, S.profiles[0]!.av, edited(S, from)]).toEqual(["Léa", "🚀", ["p0"]]);
+  },
+);
 
 test("a removed profile is gone everywhere but for who uses it, until a backup brings it back", () => {
   const people = ["p0", "p1"].map((id) => ({ id, name: id, color: "", kids: false }));

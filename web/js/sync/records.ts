@@ -11,7 +11,7 @@ import {
 } from "../../common/account/exchange/records";
 import type { Standing } from "../../common/account/exchange/run";
 import { alike, bare, same, sameSet } from "../lib/objects";
-import { dropGone, profilesBack } from "../lib/profile";
+import { dropGone, profilesBack, UNNAMED } from "../lib/profile";
 import { finish } from "../lib/steps";
 import { profileBack, valued } from "../lib/syncback";
 import {
@@ -384,7 +384,10 @@ function takeProfiles(
   theirs: readonly Profile[],
   { anybody, from }: Taking,
 ): void {
-  const own = new Set(edited(S, from));
+  const nameless = (p: Profile) =>
+    p.name === UNNAMED && S.profiles.some((q) => q.id === p.id && q.name !== UNNAMED);
+  // Where nobody has named it yet, nothing is known of who it is.
+  const own = new Set([...edited(S, from), ...theirs.filter(nameless).map((p) => p.id)]);
   // Each stays the object that it is: somebody may be changing it right now.
   S.profiles = merged.map((p) => {
     const here: Partial<Profile> = S.profiles.find((q) => q.id === p.id) ?? {};
@@ -393,7 +396,7 @@ function takeProfiles(
     return Object.assign(here, p, entryFor(here, said, from), anybody && kids && { kids, kidsAt });
   });
   dropGone(S);
-  wrote(S, theirs, from);
+  wrote(S, theirs, from, own);
 }
 
 /** What a place says of a profile that is `here`. Whoever writes to a folder gave no code: he takes no lock off. */
@@ -402,13 +405,21 @@ const entryFor = (here: Partial<Profile> | undefined, { name, color, av, lock }:
   lock: !!lock || (from === "folder" && !!here?.lock),
 });
 
-/** Notes how a place holds the profiles. To be called with those of each document written. */
-export function wrote(S: PcRecords, profiles: readonly Profile[], place: Place = "gdrive"): void {
+/**
+ * Notes how a place holds the profiles. To be called with those of each document written. A lock that it lacks is one
+ * that it took off, unless the profile is among those changed here (`own`): then it hasn't heard of it yet.
+ */
+export function wrote(
+  S: PcRecords,
+  profiles: readonly Profile[],
+  place: Place = "gdrive",
+  own: ReadonlySet<string> = new Set(edited(S, place)),
+): void {
   const k = ENTRIES[place];
   const held = bare(S[k]);
   for (const p of profiles) {
     const here = S.profiles.find((q) => q.id === p.id);
-    if (here) held[p.id] = entryText({ ...p, ...entryFor(here, p, place) });
+    if (here) held[p.id] = entryText(own.has(p.id) ? p : { ...p, ...entryFor(here, p, place) });
   }
   if (!alike(held, S[k])) S[k] = held;
 }

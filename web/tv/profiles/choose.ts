@@ -58,7 +58,8 @@ async function leave(): Promise<void> {
 }
 
 function enter(p: Profile): void {
-  follow(p.id);
+  // It may be the one that he has just kept, as on another device before.
+  if (p.id !== curId()) follow(p.id);
   relock();
   toast(`Profil : ${p.name}`, "ok");
   switched?.();

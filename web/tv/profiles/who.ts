@@ -140,10 +140,12 @@ export const removed = (): Profile | undefined => removedOf(known(), curId());
 export function keepRemoved(): void {
   const p = removed();
   if (!p) return;
-  const next = anew(p, gestureAt());
+  const next = anew(p, known());
   void setOpt("gProf", next.id);
   passOn(p.id, next.id);
-  setProfiles([...profiles(), next], next.id);
+  const list = profiles();
+  if (list.some(({ id }) => id === next.id)) setProfiles(list);
+  else setProfiles([...list, next], next.id);
 }
 
 /** Removes a profile, here and on the account's other devices. */
