@@ -7,7 +7,7 @@ import { sleep } from "../../js/util";
 /** Under it stands, beside the catalogue, by which rules the keys on its items were worked out. */
 const KEY = "keys";
 /** Raise it whenever names come to be read otherwise. */
-const RULES = 2;
+const RULES = 3;
 
 /**
  * Works the keys of the whole catalogue out anew when earlier rules made them: each load of a source takes them over.

@@ -146,6 +146,28 @@ test("a season's remarks don't hide the series, nor a page without a text the fi
   expect(await allocine({ ...title, serie: false })).toMatchObject({ plot });
 });
 
+test("a number at the end of a name is taken for a part of the title first, then for its year", async () => {
+  const known = [
+    {
+      trackName: "Ostreval 1984",
+      releaseDate: "2020-01-01",
+      longDescription: "Une géologue remonte. ".repeat(3),
+    },
+    { trackName: "Élonne", releaseDate: "2019-01-01", longDescription: "Un gardien de phare. ".repeat(3) },
+  ];
+  const webGet = async (url: string) => {
+    const term = new URL(url).searchParams.get("term");
+    const results = known.filter(({ trackName }) => trackName === term);
+    return { ok: true, status: 200, body: JSON.stringify({ results }) };
+  };
+  vi.stubGlobal("appx", { webGet });
+  const found = [await synopsis.find("Ostreval 1984 HD"), await synopsis.find("Élonne 2019 HD")];
+  expect(found.map(({ year, src }) => [year, src])).toEqual([
+    ["2020", "iTunes"],
+    ["2019", "iTunes"],
+  ]);
+});
+
 // Artwork
 
 const SAGA = "Le Phare des cigales (2013)";

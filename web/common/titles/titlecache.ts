@@ -1,4 +1,4 @@
-import { titleInfo } from "../../js/lib/title";
+import { type Asked, numbered, titleInfo } from "../../js/lib/title";
 import { S, save } from "../../js/store";
 import type { FeatureState } from "../../js/types/state";
 
@@ -45,10 +45,7 @@ export interface About {
   serie?: boolean;
 }
 
-export interface Title {
-  title: string;
-  /** What to search for, the most precise first. */
-  variants: string[];
+export interface Title extends Asked {
   year: string;
   serie: boolean;
   /** Names the title in the caches. */
@@ -59,11 +56,13 @@ export interface Title {
 export function titleOf(raw: string, { year, serie = false }: About = {}): Title {
   const info = titleInfo(raw);
   const when = String(year || info.year);
+  const whole = numbered(raw);
   return {
     title: info.title,
     variants: info.variants.length ? info.variants : [info.title].filter(Boolean),
     year: when,
+    whole,
     serie,
-    key: `${serie ? "t" : "m"}:${info.title.toLowerCase()}|${when}`,
+    key: `${serie ? "t" : "m"}:${(whole || info.title).toLowerCase()}|${when}`,
   };
 }

@@ -54,6 +54,15 @@ test("an English plot is better than none, and a year that nobody has finds noth
   expect((await tmdb.lookup(film("Le Phare des cigales", "", true)))!.poster).toContain("afficheS5000");
 });
 
+test("a title that may end with a number is asked for with it and without a year, then as one of that year", async () => {
+  const named = (whole: string, title: string, year: string) => tmdb.lookup({ ...film(title, year), whole });
+  const [called, dated] = [
+    await named("Le Phare des cigales", "Le Phare", "1984"),
+    await named("Le Phare des cigales 2013", "Le Phare des cigales", "2013"),
+  ];
+  expect([called!.year, dated!.year]).toEqual(["2013", "2013"]);
+});
+
 test("without a usable key nothing is asked, and a refused one is announced once", async () => {
   S.tmdb = "";
   expect([await tmdb.lookup(film("Le Phare des cigales")), await tmdb.collectionParts(300)]).toEqual([

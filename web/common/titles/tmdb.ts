@@ -1,6 +1,6 @@
 import { pickLogo } from "../../js/lib/fiche";
 import { together } from "../../js/lib/pending";
-import { type KnownTitle, type TitleInfo, tmdbBest } from "../../js/lib/title";
+import { type Asked, type KnownTitle, readings, tmdbBest } from "../../js/lib/title";
 import { isRow, type Row, rowsOf, told } from "../../js/lib/told";
 import { S } from "../../js/store";
 import type { DialogSlice } from "../../js/types/ctx";
@@ -31,8 +31,7 @@ export interface TmdbInfo {
 }
 
 /** A title to look up. */
-export interface Sought extends Pick<TitleInfo, "title" | "variants"> {
-  year?: string | number;
+export interface Sought extends Asked {
   serie?: boolean;
 }
 
@@ -144,7 +143,7 @@ async function* numbers({ title, variants, year = "", serie }: Sought): AsyncGen
 
 /** TMDB's number of a title; empty when it has none of that name and year. */
 export async function numberOf(sought: Sought): Promise<string> {
-  for await (const id of numbers(sought)) return id;
+  for (const one of readings(sought)) for await (const id of numbers(one)) return id;
   return "";
 }
 
@@ -167,7 +166,11 @@ const lookups = together<TmdbInfo | null>(500);
 /** All that TMDB tells of a title; null when it has none of that name and year, or when there is no usable key. */
 export async function lookup(sought: Sought): Promise<TmdbInfo | null> {
   if (!hasKey() || !sought.title) return null;
-  return lookups(`${sought.serie ? "t" : "m"}:${sought.title}|${sought.year ?? ""}`, () => find(sought));
+  for (const one of readings(sought)) {
+    const found = await lookups(`${one.serie ? "t" : "m"}:${one.title}|${one.year ?? ""}`, () => find(one));
+    if (found) return found;
+  }
+  return null;
 }
 
 const collections = together<KnownTitle[]>(100);

@@ -93,8 +93,11 @@ test.each([
   ["FR | 1917 | 2019 | 8.3", "1917 (2019)"],
   // Other races of that year aren't versions of this one.
   ["F1 | 2025 | Monaco", "F1 | 2025 | Monaco"],
+  ["Avatar: Fire and Ash | 2025 | 7.3 | LOWQ", "Avatar: Fire and Ash (2025)"],
+  ["Dark | 2017 | 8.7 | S01E02", "Dark | 2017 | 8.7 | S01E02"],
   ["The.Greatest.Showman.2017.1080p", "The Greatest Showman 2017 1080p"],
   ["S.W.A.T.", "S.W.A.T."],
+  ["UK| Racing.com", "Racing.com"],
   [undefined, ""],
 ])("cleanName(%j) is %j", (name, clean) => expect(cleanName(name)).toBe(clean));
 
@@ -123,20 +126,21 @@ test.each([
   ["ARTE - Info", ""],
   ["CA➾CANADA", "CA"],
   ["Oak | 2025 | 5.5", ""],
+  ["|FR| 300 | 2021 | 7.5", "FR"],
 ])("tagOf(%j) is %j", (name, tag) => expect(tagOf(name)).toBe(tag));
 
 describe("live keys", () => {
   test("versions of a channel share one, by country, name and guide id", () => {
     expect(liveKeyOf(live("|FR| TF1 FHD", "FR | TNT", "TF1.fr"))).toBe("FR|tf1|tf1.fr");
     expect(liveKeyOf(live("FR: TF1 HD", "x", " tf1.fr "))).toBe("FR|tf1|tf1.fr");
-    expect(liveKeyOf(live("TF1 4K", "FR | TNT"))).toBe("FR|tf1|");
+    for (const name of ["TF1 4K", "TF1 (FR)"]) expect(liveKeyOf(live(name, "FR | TNT"))).toBe("FR|tf1|");
   });
 
   test("brackets tell channels apart, unless they say the version or the country again", () => {
     const keys = (...names: string[]) => new Set(names.map((n) => liveKeyOf(live(n)))).size;
     expect(keys("Bally Sports (Arizona)", "Bally Sports (Detroit)", "Bally Sports")).toBe(3);
     expect(keys("ELEVEN SPORT 1 (PL)", "ELEVEN SPORT 1 (PT)")).toBe(2);
-    const marks = ["FHD", "BACKUP 2", "DRM", "Geo-blocked", "token", "Not 24/7", "PL"];
+    const marks = ["FHD", "BACKUP 2", "DRM", "drm-keycrypted", "Geo-blocked", "token", "Not 24/7", "PL"];
     expect(keys("PL: ELEVEN SPORT 1", ...marks.map((m) => `PL: ELEVEN SPORT 1 [${m}]`))).toBe(1);
   });
 

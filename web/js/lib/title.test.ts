@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { cleanTitle, isEnglish, sameTitle, titleInfo, tmdbBest } from "./title";
+import { cleanTitle, isEnglish, numbered, sameTitle, titleInfo, tmdbBest } from "./title";
 
 test.each([
   [
@@ -25,6 +25,16 @@ test.each([
 ])("titleInfo(%j)", (name, year, variants) => {
   expect(titleInfo(name)).toEqual({ title: variants[0], year, variants });
 });
+
+test.each([
+  ["FR| Wonder Woman 1984 HD", "Wonder Woman 1984"],
+  ["The Storm 2026", "The Storm 2026"],
+  ["Wonder Woman 1984 (2020)", ""],
+  ["Dune 2021 (2021)", ""],
+  ["Marées - 2019", ""],
+  ["Blade Runner 2049", ""],
+  ["1917", ""],
+])("the year of %j may be a number of its title: %j", (name, whole) => expect(numbered(name)).toBe(whole));
 
 test("a name without title keeps the raw one", () => {
   expect(titleInfo(" 4K ")).toEqual({ title: "4K", year: "", variants: [] });

@@ -73,6 +73,28 @@ export function titleInfo(raw: Text): TitleInfo {
   return { title: variants[0] ?? String(raw ?? "").trim(), year, variants };
 }
 
+/** "Wonder Woman 1984" of "Wonder Woman 1984 HD": the number may be the year or belong to the title. Else empty. */
+export function numbered(raw: Text): string {
+  const name = cleanName(raw);
+  const { title, year } = bareTitle(name);
+  const whole = `${title} ${year}`;
+  // In "Dune 2021 (2021)" it is the year.
+  return year && name.includes(whole) && name.indexOf(year) === name.lastIndexOf(year) ? whole : "";
+}
+
+/** A title to ask for; `whole` is what `numbered` says of its name. */
+export interface Asked extends Pick<TitleInfo, "title" | "variants"> {
+  year?: string | number;
+  whole?: string;
+}
+
+/** What a title may be, in the order in which to ask: called after a number, or of that year. */
+export function readings<T extends Asked>(asked: T): T[] {
+  const { whole } = asked;
+  const plain = { ...asked, whole: "" };
+  return whole ? [{ ...plain, title: whole, variants: [whole], year: "" }, plain] : [plain];
+}
+
 const RELEASE = /\s*\b(?:4k|uhd|fhd|hd|sd|hevc|hdr|hdr10|multi|vostfr|vost|vff|vfq|vfi|vf|truefrench)\b/gi;
 
 /** A title without its words of quality and language, and the brackets around them. Nothing is left of "HD". */

@@ -2,7 +2,7 @@ import { tmdbWebLogo } from "../../common/titles/synopsis";
 import { lookup, type TmdbInfo } from "../../common/titles/tmdb";
 import { seekTrailers } from "../../common/titles/trailers";
 import { backdropOf } from "../../js/lib/fiche";
-import { titleInfo } from "../../js/lib/title";
+import { numbered, titleInfo } from "../../js/lib/title";
 import type { TrailerList } from "../../js/lib/trailer";
 import type { CatalogItem } from "../../js/types/catalog";
 import { C } from "../ctx";
@@ -13,7 +13,8 @@ import { preImg } from "../ui";
 /** A title as the services are asked for it. */
 function sought(c: CatalogItem) {
   const { title, variants, year } = titleInfo(c.name);
-  return { title: title || titleOf(c), variants, year: yearOf(c) || year, serie: c.type === "serie" };
+  const whole = numbered(c.name);
+  return { title: title || titleOf(c), variants, year: yearOf(c) || year, whole, serie: c.type === "serie" };
 }
 
 /** What the provider tells of a title. */

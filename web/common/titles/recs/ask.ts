@@ -35,7 +35,7 @@ async function askAlike(title: Title): Promise<RecEntry[]> {
     const id = await Tmdb.numberOf(title);
     return id ? tmdbApiRecs(await Tmdb.list(`/${kind}/${id}/recommendations`), kind) : [];
   }
-  const id = await tmdbWebId(title.title, title);
+  const id = await tmdbWebId(title.whole || title.title, title);
   return id ? tmdbWebRecs(await alikePanel(serie, id)) : [];
 }
 

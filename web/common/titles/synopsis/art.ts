@@ -1,5 +1,5 @@
 import { together } from "../../../js/lib/pending";
-import { type KnownTitle, tmdbBest, tmdbCollId, tmdbCollParts } from "../../../js/lib/title";
+import { type KnownTitle, readings, tmdbBest, tmdbCollId, tmdbCollParts } from "../../../js/lib/title";
 import { DAY } from "../../../js/lib/units";
 import { opt, save, setOpt } from "../../../js/store";
 import { type About, type CacheName, cacheOf, keep, type Title, titleOf, younger } from "../titlecache";
@@ -63,7 +63,8 @@ export async function tmdbWebId(raw: string, about?: About): Promise<string> {
   return (
     ids[key] ||
     onceId(key, async () => {
-      const id = await searchId(title);
+      let id = "";
+      for (const one of readings(title)) id ||= await searchId(one);
       if (id) {
         cacheOf<string>("tid")[key] = id;
         save();

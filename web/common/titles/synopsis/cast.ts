@@ -1,5 +1,12 @@
 import { together } from "../../../js/lib/pending";
-import { type Portrait, titleKey, tmdbBest, tmdbCastPhotos, wikiPhotos } from "../../../js/lib/title";
+import {
+  type Portrait,
+  readings,
+  titleKey,
+  tmdbBest,
+  tmdbCastPhotos,
+  wikiPhotos,
+} from "../../../js/lib/title";
 import { DAY, HOUR, MINUTE } from "../../../js/lib/units";
 import { type About, cacheOf, keep, type Title, titleOf, younger } from "../titlecache";
 import { getJson, tmdbIdle, tmdbState } from "../webservices";
@@ -47,7 +54,7 @@ type Missed = (what: string, e: unknown) => void;
 
 /** The cast page of the first search result on which one of the wanted actors stands. */
 async function fromTmdb(title: Title, names: readonly string[], missed: Missed): Promise<Portrait[]> {
-  const { variants, year, serie } = title;
+  const { serie } = title;
   const ids = cacheOf<string>("tid");
   const key = keyOf(title);
   const fits = (found: Portrait[]) => !names.length || without(names, found).length < names.length;
@@ -66,7 +73,8 @@ async function fromTmdb(title: Title, names: readonly string[], missed: Missed):
     if (found.length && fits(found)) return found;
     if (found.length) delete ids[key];
   }
-  for (const name of variants.slice(0, 2))
+  const all = readings(title).flatMap((one) => one.variants.slice(0, 2).map((name) => ({ ...one, name })));
+  for (const { name, variants, year } of all)
     for (const query of year ? [`${name} y:${year}`, name] : [name]) {
       const hits = await searchSite(query).catch((e) => {
         missed("recherche TMDB", e);

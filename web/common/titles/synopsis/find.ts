@@ -1,5 +1,5 @@
 import { together } from "../../../js/lib/pending";
-import { isEnglish } from "../../../js/lib/title";
+import { isEnglish, readings } from "../../../js/lib/title";
 import { DAY, MINUTE } from "../../../js/lib/units";
 import { opt, S } from "../../../js/store";
 import { type About, type Title, titleOf, younger } from "../titlecache";
@@ -33,6 +33,15 @@ const WAVES: [name: string, source: Source][][] = [
   ],
 ];
 
+/** What a source tells of the first reading that it has a plot for. */
+async function ask(source: Source, title: Title): Promise<Found | null> {
+  const [first, then] = readings(title);
+  if (!then) return source(first!);
+  // Some fail when they find nothing.
+  const found = await source(first!).catch(() => null);
+  return found?.plot ? found : ((await source(then)) ?? found);
+}
+
 /** A source that takes longer counts as one that can't be reached. */
 const PATIENCE = 25_000;
 
@@ -42,7 +51,7 @@ async function patiently(source: Source, title: Title): Promise<{ found?: Found 
     timer = setTimeout(() => give(new Error("trop lent")), PATIENCE);
   });
   try {
-    return { found: await Promise.race([source(title), late]) };
+    return { found: await Promise.race([ask(source, title), late]) };
   } catch (e) {
     return { error: (e as Error).message.slice(0, 60) };
   } finally {

@@ -134,9 +134,12 @@ function unbarred(raw: string): string {
   const begin = parts.findIndex((part) => !isTag(part));
   const end = parts.findIndex((part, i) => i > begin && (isYear(part) || isRating(part)));
   const about = parts.slice(end);
-  // What else may stand there tells one programme from another: "F1 | 2025 | Monaco".
-  if (end < 0 || !about.every((part) => isRating(part) || isTag(part) || onlyMarks(part.toLowerCase())))
-    return raw;
+  // What else may stand there tells one programme from another: "F1 | 2025 | Monaco". With year and rating it is a film,
+  // and only a number still says something: "Dark | 2017 | 8.7 | S01E02".
+  const isFilm = about.some(isYear) && about.some(isRating);
+  const isMark = (part: string) =>
+    isRating(part) || isTag(part) || onlyMarks(part.toLowerCase()) || (isFilm && !/\d/.test(part));
+  if (end < 0 || !about.every(isMark)) return raw;
   const year = about.find(isYear);
   return parts.slice(0, end).join(" | ") + (year ? ` (${year})` : "");
 }
@@ -152,8 +155,10 @@ export function cleanOnce(raw: string): string {
   name = untagged(unbarred(raw));
   // The first bar of "|FR-4K DV| Dune" is gone: now the rest reads like any other.
   if (name.includes("|") && /^\s*\|/.test(raw)) name = untagged(name);
-  // Where no space stands, points are spaces, but not those of "S.W.A.T."
-  return /[\s/]/.test(name) ? name : name.replace(/(?<=[^.]{2})\.(?=.)|(?<=.)\.(?=[^.]{2})/g, " ");
+  // Where no space stands, points are spaces, but not those of "S.W.A.T." and "Racing.com".
+  return /[\s/]|^[^.]+\.com$/i.test(name)
+    ? name
+    : name.replace(/(?<=[^.]{2})\.(?=.)|(?<=.)\.(?=[^.]{2})/g, " ");
 }
 
 /**
@@ -233,28 +238,28 @@ export function otherScript(name: Text): boolean {
 /** The code of 2 or 3 letters that leads a name or category, in capitals; empty when there is none. */
 export function tagOf(text: Text): string {
   // "Oak | 2025" is a title.
-  const name = unbarred(String(text ?? "").trimStart());
+  const name = unbarred(String(text ?? "")).trimStart();
   const m = /^(?:[|[(]\s*)?([a-z]{2,3})\s*[|\])\-:–←-⇿▶►➔-➾]/i.exec(name);
   return m ? m[1]!.toUpperCase() : "";
 }
 
 /** What brackets may say of one and the same channel. */
 const SAME = new RegExp(
-  `(?:[^a-z0-9+]+|\\b(?:(?:backup|bk)\\W?\\d*|${QUALITY}|8k|\\d{3,4}[pi]|hdr(?:10)?|dv|[hl]q|drm|token|geo(?:\\W?(?:b?lock|restrict)\\w*)?|not 24.7)\\b)+`,
+  `(?:[^a-z0-9+]+|\\b(?:(?:backup|bk)\\W?\\d*|${QUALITY}|8k|\\d{3,4}[pi]|hdr(?:10)?|dv|[hl]q|drm|(?:key|en)?crypted|token|geo(?:\\W?(?:b?lock|restrict)\\w*)?|not 24.7)\\b)+`,
   "g",
 );
 
 /** Country and name of a channel, without what tells its versions apart: "Bally Sports (Arizona)" isn't "(Detroit)". */
 export function dupKey(name: Text, category: Text): string {
   const raw = String(name ?? "");
-  const region = tagOf(raw);
+  const region = tagOf(raw) || tagOf(category);
   const text = cleanOnce(raw);
   const own = text
     .match(/[([][^()[\]]*[)\]]/g)
     ?.map((part) => plain(part).toLowerCase().replace(SAME, " ").trim())
     .filter((said) => said && said.toUpperCase() !== region);
   const title = [words(text, NOISE), ...(own ?? [])].join(" ").trim();
-  return `${region || tagOf(category)}|${title || normOnce(raw)}`;
+  return `${region}|${title || normOnce(raw)}`;
 }
 
 /** The letters that comparable names leave out: "CGTN Русский" and "CGTN العربية" differ by nothing else. */
