@@ -82,7 +82,8 @@ const join = (left: Form[], right: Form[]): Form[] => {
 
 const just = (text: string): Form[] => [{ text, given: {} }];
 
-const letters = /\p{L}{2}|^à$/u;
+/** A word, however short: "à" is one, the letters of "S1E2" are none. */
+const letters = /\p{L}{2}|(?<!\S)\p{L}(°\d*)?(?!\S)/u;
 
 function add(texts: Texts, form: string): void {
   for (const run of form.split(EDGE))
@@ -90,7 +91,7 @@ function add(texts: Texts, form: string): void {
       const gaps: string[] = [];
       // A gap that touches a word is a drawing, or an ending that isn't known here.
       const text = part
-        .replace(/⟦\d+⟧(?=\p{L})|(?<=\p{L}{2}|[.!?])⟦\d+⟧/gu, "")
+        .replace(/(?<!\p{L})⟦\d+⟧(?=\p{L})|(?<=\p{L}{2}|[.!?])⟦\d+⟧/gu, "")
         .replace(GAPS, (all, i) => {
           const one = all.indexOf("⟧") === all.length - 1;
           return `{${one && NUMBER.test(codes[i]!) ? "#" : ""}${gaps.push(codes[i]!)}}`;
@@ -98,7 +99,8 @@ function add(texts: Texts, form: string): void {
         .replace(/&nbsp;/g, " ")
         .trim();
       // Columns stand in a <pre>, which is left as it is.
-      if (letters.test(text.replace(GAP, "")) && !KEY.test(text) && !/ {3}/.test(text)) texts.set(text, gaps);
+      if (letters.test(text.replace(GAP, "0")) && !KEY.test(text) && !/ {3}/.test(text))
+        texts.set(text, gaps);
     }
 }
 
@@ -119,7 +121,7 @@ const UNSEEN = /^(words|SYNONYMS|tag)$/;
 const REPORTS = /^(reportText|cutReport|sourceLine|changedOptions|installJournal|jankReport)$/;
 /** Names that are the same everywhere, and words for programs. */
 const KEY =
-  /^(Enter|Escape|Tab|Space|Backspace|Delete|Home|End|Insert|Arrow\w*|Page(Up|Down)|Key\w|Digit\d|Media\w+|Control|Shift|Alt|Meta|Basic|Bearer|Range|Host|Origin|Referer|Accept|Cookie|Location|Vyn|Vyn TV|Android|Windows|Linux|Chrome|Chromium|Mozilla|Unidentified|Sora|Manrope|Pictures|Videos|Trash|Dark|Dune|Active|OK|TV|VLC|MP4|Xtream|Trakt|Google Drive|QR code|Pg(Up|Dn)|Ctrl \+ ,|check|checked|transparent|Web|Allociné|HEVC|Content-Type: .*|openid .*|name contains .*|bande annonce( vf)?|handing over|cols live)$/;
+  /^(Enter|Escape|Tab|Space|Backspace|Delete|Home|End|Insert|Arrow\w*|Page(Up|Down)|Key\w|Digit\d|Media\w+|Control|Shift|Alt|Meta|Basic|Bearer|Range|Host|Origin|Referer|Accept|Cookie|Location|Vyn|Vyn TV|Android|Windows|Linux|Chrome|Chromium|Mozilla|Unidentified|Sora|Manrope|Pictures|Videos|Trash|Dark|Dune|Active|OK|TV|VLC|MP4|Xtream|Trakt|Google Drive|QR code|Pg(Up|Dn)|Ctrl \+ ,|check|checked|transparent|Web|Allociné|HEVC|Content-Type: .*|openid .*|name contains .*|bande annonce( vf)?|handing over|cols live|X)$/;
 const FRENCH =
   /[àâçéèêëîïôûùœÀÂÇÉÈÊÎÔÛ«…]|(^|[\s'(])(de|du|des|le|la|les|un|une|en|au|aux|par|pour|sur|sans|avec|dans|pas|ou|et|est|sont|qui|que|ce|vos?|votre|plus|trop)[\s'),.]| [:;!?]( |$)/;
 
@@ -130,7 +132,7 @@ function forPeople(form: string, as: string): boolean {
     return false;
   if (/^(\d+|⟦\d+⟧) \p{Ll}{3,}$/u.test(form)) return true;
   if (FRENCH.test(text) || /^\p{Lu}[\p{Ll}'-]+$/u.test(text)) return true;
-  if (/^\p{Lu}[\p{L}'-]*([ ,:!?.()]+[\p{L}\d'/+()-]+)+[ .!?:]*$/u.test(text)) return true;
+  if (/^\p{Lu}[\p{L}'-]*([ ,:!?.()·]+[\p{L}\d'/+()-]+)+[ .!?:·]*$/u.test(text)) return true;
   if (/^\p{Ll}{4,}( [\p{Ll}\d'()-]+| \p{Lu}[\p{Lu}\d-]+)+$/u.test(text)) return true;
   return LABEL.test(as) && /^[\p{L}\d '/+-]+$/u.test(text);
 }

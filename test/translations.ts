@@ -1,3 +1,4 @@
+import { readdirSync, readFileSync } from "node:fs";
 import { DICT, PAT } from "../web/js/i18n.dict";
 import { type Dictionary, type Entry, GAP, type Pattern } from "../web/js/lib/translate";
 import { sources, textsOf } from "./texts";
@@ -7,7 +8,7 @@ import { sources, textsOf } from "./texts";
 const TV = /^(web\/tv|host\/page\/tv|host\/ops\/google|web\/index)/;
 
 /** A number that stands in a text may as well be filled in. */
-const same = (text: string): string => text.replace(GAP, "{}").replace(/^\d+(?= \p{Ll})/u, "{}");
+const same = (text: string): string => text.replace(GAP, "{}").replace(/^\d+(?= \p{Ll})|\d+$/u, "{}");
 
 /** What a dictionary answers: exactly these texts. */
 const known = (dict: Dictionary, patterns: readonly Pattern[]): Set<string> =>
@@ -54,18 +55,34 @@ function fault([fr, en, nl]: Entry): string | undefined {
     if (asked(text) !== asked(en)) return "translates other gaps in one language than in the other";
     if (/[«»]| [:;?!](?!\S)/.test(text)) return "keeps French signs or the space before them";
   }
+  if (/\b(appara(at|ten)|applicatie|opnamen)\b/i.test(nl))
+    return 'doesn\'t say "toestel", "app" or "opnames"';
   if (/[\u00a0\u202f’]|\.\.\./.test(fr + en + nl))
     return "has a tied space, ’ in place of ', or ... in place of …";
   return fr === fr.trim() ? undefined : "begins or ends with a space";
 }
 
-export const faults = (): string[] =>
-  Object.entries(blocks).flatMap(([path, entries]) =>
+export function faults(): string[] {
+  const before = new Set<string>();
+  return Object.entries(blocks).flatMap(([path, entries]) =>
     entries.flatMap((entry) => {
-      const wrong = fault(entry);
-      return wrong ? `${path.slice(3)}: "${entry[0]}" ${wrong}` : [];
+      const [fr] = entry;
+      const wrong = before.has(fr) ? "stands in another place too" : fault(entry);
+      before.add(fr);
+      return wrong ? `${path.slice(3)}: "${fr}" ${wrong}` : [];
     }),
   );
+}
+
+/** Words that style sheets write: nobody translates them there. */
+export const styled = (): string[] =>
+  (readdirSync("web", { recursive: true }) as string[])
+    .filter((path) => path.endsWith(".css"))
+    .flatMap((path) =>
+      (readFileSync(`web/${path}`, "utf8").match(/\bcontent:[^;}]+/g) ?? [])
+        .filter((rule) => /"[^"]*\p{L}[^"]*"/u.test(rule.replace(/\\[\da-f]+/gi, "")))
+        .map((rule) => `web/${path}: ${rule}`),
+    );
 
 /** Entries that no source file says in these words: composed at run time, or mistyped. */
 export function unsaid(): string[] {

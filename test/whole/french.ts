@@ -18,6 +18,15 @@ const others = { en: wordsOf("en"), nl: wordsOf("nl") };
 const isFrench = (text: string, to: Other): boolean =>
   words(text).some((word) => ours.has(word) && !others[to].has(word));
 
+/** Everything that stands on the page. */
+const written = (page: Page): Promise<string[]> =>
+  page.evaluate(() =>
+    [...document.querySelectorAll("body, body *")].flatMap((el) => [
+      ...[...el.childNodes].flatMap((node) => (node.nodeType === 3 ? node.nodeValue! : [])),
+      ...["title", "placeholder", "aria-label"].map((name) => el.getAttribute(name) ?? ""),
+    ]),
+  );
+
 /** What the page says, without the names and texts from outside that stand on it. */
 const said = (page: Page): Promise<string[]> =>
   page.evaluate(() => {
@@ -47,15 +56,44 @@ const said = (page: Page): Promise<string[]> =>
       .split("\0");
   });
 
-/** Categories, genres and programmes of providers, folders, and the account of the tests. */
-const ELSE = /\b(FR|VOSTFR|XXX) \||^\s*\| |\d:\d\d · |:\/\/|\/tmp\/|^drame$|Essai/;
+/** Categories, genres, titles and programmes from outside, folders, and the account of the tests. */
+const ELSE = /\b(FR|VOSTFR|XXX) \||^\s*\| |\d:\d\d · |:\/\/|\/tmp\/|^drame$|Phare des cigales|Essai/;
 
-/** Has the page speak a language as its settings do, whatever is open on it: its modules have one state. */
+/** Finds the page's state, as `state`: its modules have one. */
+const withState = (act: string): string =>
+  `for (const { src } of document.querySelectorAll("script[type=module][src]"))
+      for (const state of Object.values(await import(src))) if (state?.srcs && state.o) { ${act} }`;
+
+/** Names that are words of ours, which the places walked through have no use for. */
+const NAMES = ["Grenouille", "Licorne", "Pieuvre", "Fusée"];
+const translated = (to: Other): RegExp =>
+  new RegExp(`(?<!\\p{L})(${NAMES.map((name) => DICT[name]![to]).join("|")})(?!\\p{L})`, "u");
+
+/** Gives such names to items, categories, a profile and a list: whoever reads another language finds them as they are. */
+export const rename = (page: Page): Promise<void> =>
+  page.evaluate(`(async () => {
+    const names = ${JSON.stringify(NAMES)};
+    ${withState(`
+      const of = { live: 0, film: 0, serie: 0 };
+      for (const c of state.ch) {
+        const i = of[c.type ?? "live"]++;
+        if (i < 12) c.name = names[i % 4];
+        if (i < 40) c.group = names[(i >> 2) % 4];
+      }
+      state.profiles[0].name = names[0];
+      state.profiles.push({ ...state.profiles[0], id: "p9", name: names[1] });
+      state.lists = [{ id: "l1", name: names[2], ids: state.ch.slice(0, 3).map((c) => c.id) }];
+      state.fav = state.ch.slice(0, 3).map((c) => c.id);
+      state.dead = { [state.ch[0].id]: Date.now() + 1e9 };
+    `)}
+    for (const what of ["catalogue", "fav", "profile"]) dispatchEvent(new CustomEvent("vyn:" + what));
+    await new Promise((done) => setTimeout(done, 500));
+  })()`);
+
+/** Has the page speak a language as its settings do, whatever is open on it. */
 export const speak = (page: Page, lang: Other): Promise<void> =>
   page.evaluate(`(async () => {
-    for (const { src } of document.querySelectorAll("script[type=module][src]"))
-      for (const state of Object.values(await import(src)))
-        if (state?.srcs && state.o) state.o.lang = "${lang}";
+    ${withState(`state.o.lang = "${lang}";`)}
     dispatchEvent(new CustomEvent("vyn:option", { detail: "lang" }));
     // A television draws its dates anew after the next paint.
     for (const next of [(done) => setTimeout(done, 50), requestAnimationFrame, requestAnimationFrame, setTimeout])
@@ -75,6 +113,14 @@ export function walk(page: Page) {
     }
   };
   const texts = async () => (await said(page)).map(plain);
+  const names = async (place: string) => {
+    const told = (await written(page)).filter((text) => translated(to).test(text));
+    for (const text of told) {
+      if (seen.has(`${to}: ${text}`)) continue;
+      seen.add(`${to}: ${text}`);
+      found.push(`${place}, ${to}, a name: ${text}`);
+    }
+  };
   return {
     found,
     /** Leaves the page in the other language. */
@@ -82,6 +128,7 @@ export function walk(page: Page) {
       await page.waitForTimeout(150);
       const first = await texts();
       judge(place, first);
+      await names(place);
       to = to === "en" ? "nl" : "en";
       await speak(page, to);
       // What is the same in both was judged, or somebody has written it in the first one.
@@ -89,6 +136,7 @@ export function walk(page: Page) {
         place,
         (await texts()).filter((text) => !first.includes(text)),
       );
+      await names(place);
     },
   };
 }

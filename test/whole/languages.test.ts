@@ -1,7 +1,7 @@
 import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { type Program, press, reload, startProgram } from "../program";
-import { AGAIN, speak, walk } from "./french";
+import { AGAIN, rename, speak, walk } from "./french";
 
 /* The PC face as its user walks through it in another language. */
 
@@ -42,7 +42,8 @@ test("it changes its language at once, comes back to the same French, and starts
   expect([await page.getAttribute("html", "lang"), await tabs()]).toEqual(["en", french[0]]);
 });
 
-test("no French is left in English and Dutch", async () => {
+test("no French is left in English and Dutch, and no name is translated", async () => {
+  await rename(page);
   await speak(page, "en");
   await expect.poll(tabs).toContain("Channels");
   const { found, look } = walk(page);
@@ -62,6 +63,7 @@ test("no French is left in English and Dutch", async () => {
     if (tab === "film" || tab === "serie") await open("#chs .c[data-id]");
   }
   await open("#chs .c[data-id]", "right");
+  await open("#chs .c[data-id] .star");
   await open("#gl .gr:nth-child(4) .g", "right");
   for (const id of ["lSort", "bProf", "bSrc", "bPal", "bGrid", "bEpg", "bRec"]) await open(`#${id}`);
 

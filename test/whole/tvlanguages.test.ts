@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { type Program, press, reload, startProgram } from "../program";
-import { AGAIN, speak, walk } from "./french";
+import { AGAIN, rename, speak, walk } from "./french";
 
 /* The television as its viewer walks through it in another language. */
 
@@ -46,7 +46,8 @@ test("it changes its language by the remote, and speaks it from the next start",
   expect(await rail()).toContain("TV guide");
 });
 
-test("no French is left in English and Dutch", async () => {
+test("no French is left in English and Dutch, and no name is translated", async () => {
+  await rename(page);
   await speak(page, "en");
   await expect.poll(rail).toContain("TV guide");
   const { found, look } = walk(page);
@@ -60,6 +61,11 @@ test("no French is left in English and Dutch", async () => {
     await go(id);
     await look(id);
   }
+  await go("rec");
+  await press(page, "Enter");
+  await look("a recording to plan");
+  await close();
+  await go("film");
   await press(page, "ContextMenu");
   await look("menu of a film");
   await close();

@@ -110,7 +110,8 @@ export async function importFile(file?: Blob, kept = false): Promise<void> {
   // A new device has nothing to show meanwhile.
   const bare = !S.ch.length && S.srcs.length > 0;
   // The trash itself is no part of a backup.
-  if (bare && gone) toast("Sauvegarde importée. Ce que vous aviez supprimé le reste.", "ok", { ms: 6000 });
+  if (bare && gone)
+    toast("Sauvegarde importée. Ce que vous aviez supprimé reste supprimé.", "ok", { ms: 6000 });
   else if (bare) toast("Sauvegarde importée", "ok");
   else
     toast("Sauvegarde importée – actualisez les sources pour recharger les chaînes", "ok", {

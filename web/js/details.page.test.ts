@@ -3,6 +3,7 @@ import { afterEach, beforeAll, beforeEach, expect, inject, test, vi } from "vite
 import { userEvent } from "vitest/browser";
 import { visit } from "../../test/outside/remote";
 import { remote } from "../../test/provider/remote";
+import { read } from "../../test/read";
 import { connect } from "../common/care/telemetryqueue";
 import { fillCatalogue } from "../common/catalogue";
 import { likeOf } from "../common/titles/recs";
@@ -202,9 +203,7 @@ test("an actor leads to what else he plays in, without any key", async () => {
   void Details.openDet(FILM);
   await vi.waitFor(() => expect($('[data-do="actor"]')).not.toBeNull());
   press("actor");
-  await vi.waitFor(() =>
-    expect($$(".pop > *").map((el) => el.textContent)).toEqual(["Avec Élise Vauquelin · 1", SAGA.name]),
-  );
+  await vi.waitFor(() => expect($$(".pop > *").map(read)).toEqual(["Avec Élise Vauquelin · 1", SAGA.name]));
   await userEvent.keyboard("{Escape}");
 });
 

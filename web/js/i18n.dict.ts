@@ -14,6 +14,5 @@ export const DICT: Dictionary = Object.create(null);
 /** The same for texts with variable parts. */
 export const PAT: Pattern[] = [];
 
-// Of a text that comes twice, the last one holds among the first blocks, and the first one from then on.
-for (const block of [main, playback, settings, looks, shell]) addBlock(DICT, PAT, block, true);
-for (const block of [titles, care, words, account]) addBlock(DICT, PAT, block);
+for (const block of [main, playback, settings, looks, shell, titles, care, words, account])
+  addBlock(DICT, PAT, block);

@@ -62,6 +62,12 @@ export const asRead = (...texts: readonly (string | undefined)[]): string[] => [
   ...new Set(texts.flatMap((text) => (text ? [text, inLanguage(text)] : []))),
 ];
 
+/**
+ * A text as it is shown, for what stands on no page of ours: the system's notifications, the clipboard, the host's
+ * player. Its names are `asIs`; the signs around them are left out.
+ */
+export const asShown = (text: string): string => inLanguage(text).replace(/[\u2068\u2069]/g, "");
+
 interface Kept {
   french: string;
   shown: string;

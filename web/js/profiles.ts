@@ -1,3 +1,4 @@
+import { shownName } from "./lib/profile";
 import "./profiles.css";
 import { tell } from "./changes";
 import { cloud } from "./devices";
@@ -34,7 +35,7 @@ export { addProfile, beginWith, init, open, pick, renameMe, switchTo } from "./p
 export function refreshBadge(): void {
   const p = curProfile();
   const who = $("#bProf")!;
-  who.title = who.ariaLabel = `Profil : ${p.name}`;
+  who.title = who.ariaLabel = `Profil : ${shownName(p)}`;
   update(who, Avatar.avatar(p));
   cloud.refreshUI();
 

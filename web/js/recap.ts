@@ -1,8 +1,11 @@
 import { catalogue } from "./catalogue";
+import { asShown } from "./i18n";
 import { pictures } from "./pictures";
 import { lockActive } from "./profiles";
 import "./recap.css";
+import { shownName } from "./lib/profile";
 import { capital, fmtH, type RecapTitle, summary, type YearSummary } from "./lib/recap";
+import { asIs } from "./lib/translate";
 import { picture } from "./poster";
 import { curProfile, S } from "./store";
 import type { ItemId } from "./types/catalog";
@@ -53,17 +56,16 @@ function categories(year: YearSummary): Markup | false {
 
 /** The year in one line, for others. */
 function inShort({ year, hours, day, films, series, live }: YearSummary): string {
-  const first = (label: string, [top]: readonly RecapTitle[]) =>
-    top && `${label} n°1 : ${catalogue.name(top.c)}`;
-  return [
+  const name = ([top]: readonly RecapTitle[]) => top && asIs(catalogue.name(top.c));
+  const [film, serie, channel] = [films, series, live].map(name);
+  const all = [
     `Mon année ${year} sur Vyn TV : ${count(hours)} h regardées`,
     `jour préféré : ${day}`,
-    first("film", films),
-    first("série", series),
-    first("chaîne", live),
-  ]
-    .filter(Boolean)
-    .join(" · ");
+    film && `film n°1 : ${film}`,
+    serie && `série n°1 : ${serie}`,
+    channel && `chaîne n°1 : ${channel}`,
+  ];
+  return asShown(all.filter(Boolean).join(" · "));
 }
 
 const content = (year: YearSummary): Markup => html`
@@ -87,7 +89,7 @@ export function openRecap(year = new Date().getFullYear()): void {
     insert($("#dAsk")!, "beforebegin", dialog);
   }
   const dialog = $("#dYear")!;
-  const who = S.profiles.length > 1 ? ` · ${curProfile().name}` : "";
+  const who = S.profiles.length > 1 ? ` · ${shownName(curProfile())}` : "";
   $("#yearT")!.textContent = `Mon année ${year} sur Vyn TV${who}`;
   draw(
     $(".body", dialog)!,

@@ -242,12 +242,20 @@ function offAir(c: CatalogItem): string {
   return after ? `À suivre ${next(after)}` : "Pas de programme";
 }
 
+/** Its name, and beside it whether the channel is out of service. */
+function title(c: CatalogItem): Markup {
+  const name = html`${recording(c)}${nameLine(nameOf(c))}`;
+  return isDead(c.id)
+    ? html`<b class="nl"><span translate="no" class="nl">${name}</span><em> · indisponible</em></b>`
+    : html`<b translate="no" class="nl">${name}</b>`;
+}
+
 /** Row of the channel list. */
 export function chanRow(c: CatalogItem): Markup {
   const numbers = opt("showNum");
   return html`<div class="ch ${!numbers && "nn"} ${isDead(c.id) && "dead"}">
     ${numbers && html`<span class="num">${c._n}</span>`}${logo(c)}
-    <div class="tx"><b translate="no" class="nl">${recording(c)}${nameLine(nameOf(c))}</b>${onAir(c, true)}</div>${star(c, 24)}
+    <div class="tx">${title(c)}${onAir(c, true)}</div>${star(c, 24)}
   </div>`;
 }
 
@@ -303,7 +311,7 @@ export function changeRow(row: HTMLElement, c: CatalogItem): boolean {
 export function chanTile(c: CatalogItem): Markup {
   return html`<div class="ct ${isDead(c.id) && "dead"}">
     ${logo(c)}${star(c, 20)}${opt("showNum") && c._n && html`<span class="num">${c._n}</span>`}
-    <div class="tx"><b translate="no" class="nl">${recording(c)}${nameLine(nameOf(c))}</b>${onAir(c, false)}</div>
+    <div class="tx">${title(c)}${onAir(c, false)}</div>
   </div>`;
 }
 

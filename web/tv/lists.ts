@@ -1,5 +1,5 @@
 import { tell } from "../js/changes";
-import { LATER } from "../js/lib/later";
+import { LATER, titleOfList } from "../js/lib/later";
 import type { CatalogItem, FavList, ItemId } from "../js/types/catalog";
 import { opt, S, save, setOpt } from "./data";
 import { shownItems } from "./data/personal";
@@ -41,14 +41,15 @@ function toggle(listId: string, id: ItemId): string | undefined {
   if (!list) return undefined;
   const inside = list.ids.includes(id);
   list.ids = !inside && listId === LATER ? [id, ...list.ids] : toggled(list.ids, id);
-  return inside ? `Retiré de « ${list.name} »` : `Ajouté à « ${list.name} »`;
+  const name = titleOfList(list);
+  return inside ? `Retiré de « ${name} »` : `Ajouté à « ${name} »`;
 }
 
 /** Puts an item into the user's lists, or takes it out of them. */
 export async function listMenu({ id }: CatalogItem): Promise<void> {
   const entries: ChoiceItem<() => string | undefined | Promise<string | undefined>>[] = [
     ...S.lists.map((list) => ({
-      l: offer(list.ids.includes(id), list.name),
+      l: offer(list.ids.includes(id), titleOfList(list)),
       d: `${list.ids.length} élément${list.ids.length > 1 ? "s" : ""}`,
       v: () => toggle(list.id, id),
     })),

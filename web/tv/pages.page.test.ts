@@ -455,7 +455,7 @@ test("favourites and the programmes of one's own channels lead to what they show
     { id: "y", name: "Vide", ids: ["gone"] },
   ];
   reindex();
-  const titles = (page: Page) => $$(".rw h3", page.el).map((h) => h.textContent);
+  const titles = (page: Page) => $$(".rw h3", page.el).map(read);
   const favs = open(new Favs());
   expect(titles(favs)).toEqual(["Chaînes2", "Films1", "Soirée1"]);
   const pictures = () => $$("img[src]", favs.el).length;

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { read } from "../../test/read";
 import { tell } from "../js/changes";
+import { addLoader, set } from "../js/i18n";
 import { MINUTE } from "../js/lib/units";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Appx, NativeHost } from "../js/types/host";
@@ -67,6 +68,20 @@ test("a reminder belongs to one airing, and the host rings when the application 
   void setOpt("remindLead", 10);
   expect(remSet.mock.lastCall![0][0]!.at).toBe(news.s - 10 * MINUTE + 45_000);
   void setOpt("remindLead", 5);
+});
+
+test("the system's notices speak the language, from its change on, and leave names as they are", async () => {
+  addLoader(() => import("./i18n.tv"));
+  toggleReminder(tf1, show("Demain à midi", 60));
+  const told = () => remSet.mock.lastCall![0][0];
+  try {
+    set("nl");
+    await vi.waitFor(() => expect(told()!.title).toBe("Herinnering van Vyn TV"));
+    expect(told()!.body).toBe("„Demain à midi” om 20:00 op TF1");
+  } finally {
+    set("fr");
+  }
+  await vi.waitFor(() => expect(told()!.body).toBe("« Demain à midi » à 20:00 sur TF1"));
 });
 
 test("what comes is announced once, five minutes before, and offered to be watched", async () => {

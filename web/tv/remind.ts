@@ -2,10 +2,12 @@ import { forgetOld, LATE, lead, rings } from "../common/guide/reminders";
 import { tellPlayer } from "../common/playing/hostplayer";
 import { hear } from "../js/changes";
 import { clock } from "../js/clock";
+import { asShown, ready } from "../js/i18n";
 import { guideFollower } from "../js/lib/epg";
 import { minutesLeft } from "../js/lib/itemrules";
 import { sameAiring } from "../js/lib/occur";
 import { isShown } from "../js/lib/recrules";
+import { asIs } from "../js/lib/translate";
 import { MINUTE } from "../js/lib/units";
 import { mine } from "../js/store";
 import type { CatalogItem, ItemId } from "../js/types/catalog";
@@ -52,14 +54,21 @@ export function remindOf(c: CatalogItem, p: Programme): void {
   else say("Rappel supprimé");
 }
 
+/** What the system shows of one, in the language. */
+const notice = (id: string, body: string) => ({
+  title: asShown("Rappel Vyn TV"),
+  body: asShown(body),
+  tag: `rem:${id}`,
+});
+
 /** Hands the alarms to the host, which shows them while the application is closed. */
 export function nativeSync(): void {
   if (!mine()) return;
   const alarms = S.rem.flatMap(({ id, cid, s, t, name }) => {
     if (clock.due(s - lead())) return [];
     const on = nameOf(D.byId.get(cid)) || name;
-    const body = `« ${t} » à ${hm(s)}${on && ` sur ${on}`}`;
-    return { id, at: s - lead() + ALARM_AFTER, title: "Rappel Vyn TV", body, tag: `rem:${id}` };
+    const body = `« ${asIs(t)} » à ${hm(s)}${on && ` sur ${asIs(on)}`}`;
+    return { id, at: s - lead() + ALARM_AFTER, ...notice(id, body) };
   });
   void ask(() => globalThis.appx?.remSet?.(alarms));
 }
@@ -71,7 +80,7 @@ let asked: { until: number; close: AbortController } | undefined;
 function message({ s, t }: Reminder, c?: CatalogItem): string {
   const now = Date.now();
   const when = s > now ? `dans ${minutesLeft({ s: now, e: s, t }, now)} min` : "maintenant";
-  return `« ${t} » commence ${when}${c ? ` sur ${nameOf(c)}` : ""}`;
+  return `« ${asIs(t)} » commence ${when}${c ? ` sur ${asIs(nameOf(c))}` : ""}`;
 }
 
 /** Announces one programme. It waits for the answer when it asks. */
@@ -84,7 +93,7 @@ async function announce(r: Reminder): Promise<void> {
   // Not for this viewer: the lock or the children's mode keeps the channel from him. Another may come in time.
   if (c && !D.full.includes(c)) return void fired.delete(r.id);
   const body = message(r, c);
-  void ask(() => appx?.notify?.({ title: "Rappel Vyn TV", body, tag: `rem:${r.id}` }));
+  void ask(() => appx?.notify?.(notice(r.id, body)));
 
   // An OK that was meant for something else must not answer: it may also start a video.
   if (c && !C.isPlaying?.()) await Promise.race([whenIdle(1500), sleep(10_000)]);
@@ -100,7 +109,7 @@ async function announce(r: Reminder): Promise<void> {
   if (!c) return toast(body, "info", 8000);
   if (depth() > 1 || !handsOff()) return toast(`${body} · Menu › Guide TV pour y aller`, "info", 10_000);
   const entries = [
-    { l: `Regarder ${nameOf(c)}`, icon: "play", v: true },
+    { l: `Regarder ${asIs(nameOf(c))}`, icon: "play", v: true },
     { l: "Plus tard", icon: "x", v: false },
   ];
   const close = new AbortController();
@@ -170,4 +179,5 @@ export function installReminders(): void {
   setTimeout(nativeSync, 12_000);
   setInterval(nativeSync, 15 * MINUTE);
   hear("option", (k) => k === "remindLead" && nativeSync());
+  hear("language", () => ready().then(nativeSync, nativeSync));
 }

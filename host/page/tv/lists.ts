@@ -129,7 +129,7 @@ export function devices(names: readonly string[]): void {
     count: names.length,
     at: 0,
     row: (i) => ({
-      line: html`<span><b>${names[i]}</b></span>`,
+      line: html`<span><b translate="no">${names[i]}</b></span>`,
       run: () => globalThis.__handoffSend?.(i, Math.floor(player.time())),
     }),
   });

@@ -176,7 +176,7 @@ export function centre(
       kind &&
       html`<div class="${(message || hint || over) && "card"}">
         ${kind === "wait" ? html`<div class="spin"></div>` : ic(kind === "start" ? "play" : "warn", 84)}
-        ${name && html`<em>${name}</em>`}${message && html`<b>${message}</b>`}${hint && html`<small>${hint}</small>`}
+        ${name && html`<em translate="no">${name}</em>`}${message && html`<b>${message}</b>`}${hint && html`<small>${hint}</small>`}
       </div>`
     }`,
   );

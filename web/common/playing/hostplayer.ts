@@ -1,4 +1,5 @@
 import { hear } from "../../js/changes";
+import { asShown } from "../../js/i18n";
 import { add, cancel } from "../../js/lib/perf";
 import { onAirInfo } from "../../js/lib/playerinfo";
 import { robAdd } from "../../js/lib/robday";
@@ -112,7 +113,7 @@ export function onPlayer({ keep, ended, ...own }: Listener): (event: PlayerEvent
 /** Shows something over the picture: the state of the buttons, or a note. */
 export function tellPlayer(message: PlayerStateMsg): void {
   try {
-    globalThis.VynAndroid?.playerState?.(JSON.stringify(message));
+    globalThis.VynAndroid?.playerState?.(JSON.stringify({ ...message, msg: asShown(message.msg) }));
   } catch {}
 }
 

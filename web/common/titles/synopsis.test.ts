@@ -64,6 +64,20 @@ test.each([
   expect([found.src, found.plot.slice(0, plot.length)]).toEqual([src, plot]);
 });
 
+test("only who reads French has plots translated, and each finds his own again", async () => {
+  const serie = () => synopsis.find("La Montagne des marées", { serie: true });
+  for (const at of ["itunes", "allocine", "themoviedb", "fr.wikipedia"])
+    await outside.fail({ how: "unknown", at } as never);
+  const french = await serie();
+  Object.assign(S.o, { lang: "en" });
+  const english = await serie();
+  expect([french.src, english.src]).toEqual(["TVMaze · traduit", "TVMaze"]);
+  expect(english.plot).toMatch(/^A geologist brings/);
+  expect(await synopsis.fr(english.plot)).toBe(english.plot);
+  Object.assign(S.o, { lang: "fr" });
+  expect(await serie()).toEqual(french);
+});
+
 test("a title that nobody knows is believed so for a day", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   const found = await synopsis.find(NOBODY);

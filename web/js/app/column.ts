@@ -1,5 +1,6 @@
 import { drawNow, tell } from "../changes";
 import { categoryName } from "../lib/catname";
+import { titleOfList } from "../lib/later";
 import { afterPicture, atLeisure, nextPicture } from "../pacing";
 import { boot, S } from "../store";
 import type { ItemId } from "../types/catalog";
@@ -52,7 +53,7 @@ function row({ id, label, icon, title, count, own, menu, cls }: Row): Markup {
   const inside = [
     ticks && html`<i class="tick">${ic("check", 12)}</i>`,
     icon && ic(icon, 17),
-    html`<span ${(own || id.startsWith("F:")) && html`translate="no"`}>${label}</span>`,
+    html`<span ${own && html`translate="no"`}>${label}</span>`,
     count !== undefined && html`<small>${number(count)}</small>`,
   ];
   const state =
@@ -92,7 +93,7 @@ function favRows(): Row[] {
     ...(S.lists.length ? [{ id: "F:", label: "Favoris", icon: "heart", count: held(S.fav) }] : []),
     ...S.lists.map((l) => ({
       id: `F:${l.id}`,
-      label: l.name,
+      label: titleOfList(l),
       icon: "list",
       count: held(l.ids),
       menu: true,

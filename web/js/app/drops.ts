@@ -1,7 +1,7 @@
 import { importFile } from "../srcui";
 import { loadFile as loadSub } from "../subs";
 import { lockShown, toast } from "../ui";
-import { count, s } from "../util";
+import { count, html, make, s } from "../util";
 import { loadEPG } from "./guide/run";
 import { curUrl } from "./video";
 
@@ -25,8 +25,16 @@ const FILES: [RegExp, (file: File) => unknown][] = [
   [/\.(xml|gz)$/i, takeGuideFile],
 ];
 
+/** Covers the page while a file is over it. */
+let cover: HTMLElement | undefined;
+
+function uncover(): void {
+  cover?.remove();
+  cover = undefined;
+}
+
 function onDrop(e: DragEvent): void {
-  document.body.classList.remove("dropping");
+  uncover();
   const file = e.dataTransfer?.files[0];
   if (!file) return;
   e.preventDefault();
@@ -42,10 +50,12 @@ export function init(): void {
   addEventListener("dragover", (e) => {
     if (!hasFiles(e)) return;
     e.preventDefault();
-    document.body.classList.add("dropping");
+    if (cover) return;
+    cover = make(html`<div id="drop">Déposez un fichier M3U, un guide XML ou des sous-titres</div>`);
+    document.body.append(cover);
   });
   addEventListener("dragleave", (e) => {
-    if (!e.relatedTarget) document.body.classList.remove("dropping");
+    if (!e.relatedTarget) uncover();
   });
   addEventListener("drop", onDrop);
 }

@@ -1,6 +1,6 @@
 import { dateFavs } from "../../common/marks/favourites";
 import { tell } from "../changes";
-import { LATER } from "../lib/later";
+import { LATER, titleOfList } from "../lib/later";
 import { gestureAt, S, save } from "../store";
 import type { FavList, ItemId } from "../types/catalog";
 import type { MenuPlace } from "../types/ctx";
@@ -121,7 +121,7 @@ export function favMenu(id: ItemId, place?: MenuPlace): void {
     [
       { hdr: "Listes de favoris" },
       entry("", "Favoris"),
-      ...S.lists.map((l) => entry(l.id, l.name)),
+      ...S.lists.map((l) => entry(l.id, titleOfList(l))),
       { sep: true },
       {
         label: "Nouvelle liste…",

@@ -4,6 +4,7 @@ import { elapsed } from "../lib/itemrules";
 import { decimal } from "../lib/locale";
 import { posterBadges, qualBadges, sepLabel } from "../lib/names";
 import { seen } from "../lib/resume";
+import { asIs } from "../lib/translate";
 import { DAY } from "../lib/units";
 import { pictures } from "../pictures";
 import { getPos, opt, S } from "../store";
@@ -180,6 +181,13 @@ function poster(c: CatalogItem, shown: string, probe?: boolean): Markup {
   return html`<div class="po ${!c.logo && "noimg"}">${picture}</div><div translate="no" class="t"><b>${shown}</b>${posterMeta(c, at)}</div>`;
 }
 
+/** The line under a row's name, and whether all of it is the guide's. */
+export function lineOf(c: CatalogItem, now: Programme | null): { text: string; own: boolean } {
+  const dead = isLive(c) && isDeadCh(c);
+  if (!dead) return { text: subOf(c, now), own: !!now };
+  return { text: `Hors service · ${now ? asIs(now.t) : subOf(c, null)}`, own: false };
+}
+
 function row(
   c: CatalogItem,
   shown: string,
@@ -189,11 +197,12 @@ function row(
 ): Markup {
   const live = isLive(c);
   const hides = versions > 0 && opt("merge") === "hide" && !st.edit && opt("showVer");
+  const line = lineOf(c, now);
   const about = `${versions} versions de cette chaîne : bascule automatique si le flux coupe`;
   return html`${[
     live && !isRadio(c) && html`<i class="no">${numOf(c) || ""}</i>`,
     html`<div class="lg ${!live && "art"} ${!c.logo && "noimg"}">${pictures.logo(c.logo)}<span translate="no" class="ini">${initials(shown)}</span></div>`,
-    html`<div class="t"><b translate="no"><span class="nl">${nameLine(shown)}</span>${chips(c)}</b><small ${now && html`translate="no"`}>${subOf(c, now)}</small>${now && progress(now)}</div>`,
+    html`<div class="t"><b translate="no"><span class="nl">${nameLine(shown)}</span>${chips(c)}</b><small ${line.own && html`translate="no"`}>${line.text}</small>${now && progress(now)}</div>`,
     !probe && newBadge(c),
     hides && html`<span class="dn" title="${about}">×${versions}</span>`,
   ]}`;

@@ -1,4 +1,5 @@
 import { isStream } from "../lib/streams";
+import { asIs } from "../lib/translate";
 import { opt, S } from "../store";
 import { pop, toast, whileHere } from "../ui";
 import { later } from "./ctx";
@@ -107,7 +108,7 @@ export async function castMenu(anchor?: Element): Promise<void> {
   pop(
     [
       { hdr: "Envoyer vers" },
-      ...found.devices.map((d) => ({ label: d.name, icon: "cast", fn: send(d.host, d.name) })),
+      ...found.devices.map((d) => ({ label: asIs(d.name), icon: "cast", fn: send(d.host, d.name) })),
       { sep: true },
       {
         label: "Arrêter la diffusion",

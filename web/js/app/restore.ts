@@ -93,7 +93,7 @@ const PANES: Record<string, Pane> = {
       const lost = lostKeys().length;
       return html`${
         lost > 0 &&
-        html`<div class="mrow note"><div><b>${count(lost)} éléments masqués d'une source qui n'est plus dans l'application</b><small>(ancien serveur)</small></div><button type="button" class="btn" data-a="clean">Nettoyer</button></div>`
+        html`<div class="mrow note"><div><b>${count(lost)} élément${s(lost)} masqué${s(lost)} d'une source qui n'est plus dans l'application</b><small>(ancien serveur)</small></div><button type="button" class="btn" data-a="clean">Nettoyer</button></div>`
       }${entries.length > 1 && html`<button type="button" class="btn all" data-a="show">${ic("eye", 16)}Tout réafficher</button>`}`;
     },
   },

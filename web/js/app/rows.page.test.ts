@@ -157,10 +157,16 @@ test("a programme's line and bar follow the clock without a redraw", () => {
   expect(rowOf("x1")).toBe(row);
   expect($("small", row)!.textContent).toBe("Le <journal>");
   expect($<HTMLElement>(".bar i", row)!.style.width).toBe("25%");
+  const line = $("small", row)!;
+  expect(line.translate).toBe(false);
+  S.dead = { x1: Date.now() + 1000 };
+  minute();
+  expect([read(line), line.translate]).toEqual(["Hors service · Le <journal>", true]);
+  S.dead = {};
   onAir();
   minute();
   expect($(".bar", row)).toBeNull();
-  expect(read($("small", row))).toBe("Infos");
+  expect(read(line)).toBe("Infos");
 });
 
 test("quick filters are chips that go out when pressed again", () => {
@@ -198,7 +204,7 @@ test("the menu of the filters changes one part and leaves the others", () => {
 test("a phone always has a way to the categories", () => {
   document.body.classList.add("narrow");
   S.hist = [{ id: "x1", at: NOW }];
-  const way = () => $("#lCat")?.textContent;
+  const way = () => read($("#lCat"));
   show([item("x1", "Un")], { grp: "@recent" });
   expect([way(), $("#lSort")]).toEqual(["Récemment regardé", null]);
   show(S.ch, { grp: "FR| VIDE" });

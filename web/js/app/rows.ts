@@ -1,7 +1,9 @@
 import { nowOf } from "../../common/guide/programmes";
 import { allOff, emptyBox } from "../emptystate";
 import { elapsed } from "../lib/itemrules";
+import { titleOfList } from "../lib/later";
 import { count } from "../lib/locale";
+import { asIs } from "../lib/translate";
 import { afterPicture } from "../pacing";
 import { setHeir } from "../page/focus";
 import { setStop } from "../page/stops";
@@ -13,10 +15,9 @@ import { type Measures, mount, type WindowedList } from "../vlist";
 import { catLabel } from "./categories";
 import { catSheet } from "./categorysheet";
 import { later } from "./ctx";
-import { subOf } from "./epg";
 import { favAll } from "./favs";
 import { isDeadCh } from "./health";
-import { type Drawing, dress, ICONS, itemHTML, markWatched, progress, spoken, tallest } from "./item";
+import { type Drawing, dress, ICONS, itemHTML, lineOf, markWatched, progress, spoken, tallest } from "./item";
 import { forgetOld, list, quickFilter, setFilter } from "./list";
 import { sortMenu } from "./menus/sort";
 import { isLive, name, SORTL, SORTS, st } from "./state";
@@ -46,8 +47,9 @@ const CHIPS: [key: "lang" | "q" | "year", value: string, label: string][] = [
 function groupLabel(): string {
   if (st.grp === "*") return st.tab === "fav" ? "Tous les favoris" : "Toutes les catégories";
   if (st.grp === "@recent") return "Récemment regardé";
-  if (st.tab !== "fav") return catLabel(st.grp);
-  return S.lists.find((l) => `F:${l.id}` === st.grp)?.name ?? "Favoris";
+  if (st.tab !== "fav") return asIs(catLabel(st.grp));
+  const list = S.lists.find((l) => `F:${l.id}` === st.grp);
+  return list ? titleOfList(list) : "Favoris";
 }
 
 function filterChips(): Markup {
@@ -373,8 +375,9 @@ export function warmRows(): void {
 function onAir(row: HTMLElement, c: CatalogItem): void {
   const now = nowOf(c);
   const line = $("small", row)!;
-  if (line.translate !== !now) line.translate = !now;
-  setText(line, subOf(c, now));
+  const { text, own } = lineOf(c, now);
+  if (line.translate === own) line.translate = !own;
+  setText(line, text);
   const called = spoken(name(c), now);
   if (row.ariaLabel !== called) row.ariaLabel = called;
   const bar = $(".bar", row);

@@ -1,3 +1,4 @@
+import { shownName } from "../lib/profile";
 import { curProfile } from "../store";
 import type { MenuItem } from "../types/ctx";
 import { $ } from "../util";
@@ -10,7 +11,7 @@ import { shell } from "./shell";
 export function refreshUI(): void {
   const button = $("#bProf");
   if (!button) return;
-  const { name } = curProfile();
+  const name = shownName(curProfile());
   const signedIn = !!user();
   const account = signedIn
     ? `Compte Google : ${email()} · ${lastError() || "synchronisé"}`

@@ -6,6 +6,7 @@ import { catalogue } from "../catalogue";
 import { matchCatalog, mayBeOf, titlePart, titlesOf } from "../lib/actor";
 import { vodKey, vodKeyOf } from "../lib/names";
 import type { KnownTitle } from "../lib/title";
+import { asIs } from "../lib/translate";
 import { MINUTE, SECOND } from "../lib/units";
 import { breathe, inSlices } from "../pacing";
 import { kids } from "../profiles";
@@ -61,7 +62,7 @@ export async function actorWorks(name: string, anchor: Element): Promise<void> {
     if (!who) return toast(`Acteur introuvable sur TMDB : ${name}`, "warn");
     if (!found.length) return toast(`Aucun film ou série avec ${who} dans vos listes`, "info");
     const entry = (c: CatalogItem) => ({
-      label: catalogue.name(c) + (c.type === "serie" ? " (série)" : ""),
+      label: asIs(catalogue.name(c)) + (c.type === "serie" ? " (série)" : ""),
       icon: c.type === "serie" ? "series" : "film",
       fn: () => shell.openDet(c),
     });

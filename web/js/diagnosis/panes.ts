@@ -211,7 +211,7 @@ function forget({ id, kind }: Row): void {
 const report = ({ id, at, kind, title, text, from }: Row, open: boolean): Markup =>
   html`<li data-id="${id}">${ic(kind === "crash" ? "warn" : "pulse", 18)}
     <details ${open && html`open`}>
-      <summary><b>${title}${from && ` · ${from}`}</b><span>${dtFr(at)}</span></summary>
+      <summary><b>${title}${from && ` · ${from}`}</b><span>${dtFr(at)} · <i class="see">Voir</i><i class="shut">Refermer</i></span></summary>
       <pre tabindex="0">${text}</pre>
     </details>
     ${button("send", "Envoyer", "upload", id)}

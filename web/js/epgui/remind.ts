@@ -3,8 +3,10 @@ import { forgetOld, lead, rings } from "../../common/guide/reminders";
 import { catalogue } from "../catalogue";
 import { hear } from "../changes";
 import { clock } from "../clock";
+import { asShown, ready } from "../i18n";
 import { shownTime } from "../lib/epg";
 import { sameAiring } from "../lib/occur";
+import { asIs } from "../lib/translate";
 import { MINUTE } from "../lib/units";
 import { boot, opt, S, save, setOpt, unasked } from "../store";
 import type { CatalogItem } from "../types/catalog";
@@ -60,16 +62,22 @@ export function toggleReminder(c: CatalogItem, s: number, t: string): void {
   nativeSync();
 }
 
-const message = (r: Reminder): string => `${r.t} sur ${r.name} à ${timeFr(shownAt(r))}`;
+const message = (r: Reminder): string => `${asIs(r.t)} sur ${asIs(r.name)} à ${timeFr(shownAt(r))}`;
+
+/** What the system shows of it, in the language. */
+const notice = (r: Reminder) => ({
+  title: asShown("Programme bientôt"),
+  body: asShown(message(r)),
+  tag: `play:${r.cid}`,
+});
 
 function fire(r: Reminder): void {
-  const body = message(r);
-  globalThis.appx?.notify?.({ title: "Programme bientôt", body, tag: `play:${r.cid}` }).catch(() => {});
+  globalThis.appx?.notify?.(notice(r)).catch(() => {});
   const watch = () => {
     const c = catalogue.get(r.cid);
     if (c) void shell.play(c);
   };
-  const say = () => toast(body, "bell", { ms: 20_000, action: { label: "Regarder", fn: watch } });
+  const say = () => toast(message(r), "bell", { ms: 20_000, action: { label: "Regarder", fn: watch } });
   if (!document.hidden) return say();
   // Its time would run out before anybody saw it.
   const back = () => rings(shownAt(r)) && !secret(r) && say();
@@ -105,13 +113,7 @@ export function nativeSync(): void {
   const alarms = S.rem.flatMap((r) => {
     const at = shownAt(r) - lead();
     if (clock.due(at)) return [];
-    return {
-      id: r.id,
-      at: at + ALARM_AFTER,
-      title: "Programme bientôt",
-      body: message(r),
-      tag: `play:${r.cid}`,
-    };
+    return { id: r.id, at: at + ALARM_AFTER, ...notice(r) };
   });
   globalThis.appx?.remSet?.(alarms).catch(() => {});
 }
@@ -124,4 +126,5 @@ export function followReminders(ctx: Shell): void {
   setTimeout(nativeSync, 12_000);
   setInterval(nativeSync, 15 * MINUTE);
   hear("option", (k) => k === "remindLead" && nativeSync());
+  hear("language", () => ready().then(nativeSync, nativeSync));
 }

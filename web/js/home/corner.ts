@@ -6,6 +6,7 @@ import { greeting, whoIsGreeted } from "../lib/greet";
 import { today } from "../lib/kids";
 import { longDay } from "../lib/locale";
 import { same } from "../lib/objects";
+import { asIs } from "../lib/translate";
 import { avTxt } from "../profiles";
 import { curProfile, opt, S } from "../store";
 import { fmtDur, html, type Markup } from "../util";
@@ -54,7 +55,7 @@ export function corner(over: boolean): Markup | false {
   const now = new Date();
   const me = curProfile();
   const name = whoIsGreeted(S.profiles, me, opt("greetName"), cloud.displayName());
-  const { title, emoji } = greeting(name, now);
+  const { title, emoji } = greeting(asIs(name), now);
   const watched = week(now);
   const face = avTxt({ ...me, name: name || "V" });
   const color = /^#[\da-f]{6}$/i.test(me.color) && html`style="--c:${me.color}"`;

@@ -4,8 +4,10 @@ import { isSeries } from "../../common/home/offer";
 import { catalogue } from "../catalogue";
 import { tell } from "../changes";
 import { providerTells } from "../fiche";
+import { asShown } from "../i18n";
 import { countEpisodes } from "../lib/episodes";
 import { isMarked } from "../lib/newepisodes";
+import { asIs } from "../lib/translate";
 import { HOUR, SECOND } from "../lib/units";
 import { opt, S, save, unasked } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
@@ -27,14 +29,15 @@ const EVERY = 6 * HOUR;
 export const hasNewEpisode = (c: CatalogItem): boolean => isSeries(c) && isMarked(S.newEp ?? {}, c.id);
 
 function announce(c: CatalogItem, more: number): void {
-  const name = catalogue.name(c);
+  const name = asIs(catalogue.name(c));
   toast(`Nouvel épisode : ${name}`, "bell", {
     action: { label: "Voir", fn: () => shell.openDet(c) },
   });
   if (!globalThis.android) return;
-  const text = more > 1 ? `${more} nouveaux épisodes disponibles` : "1 nouvel épisode disponible";
+  const body =
+    more > 1 ? `${name} : ${more} nouveaux épisodes disponibles` : `${name} : 1 nouvel épisode disponible`;
   globalThis.appx
-    ?.notify?.({ title: "Nouvel épisode", body: `${name} : ${text}`, tag: `ep:${c.id}` })
+    ?.notify?.({ title: asShown("Nouvel épisode"), body: asShown(body), tag: `ep:${c.id}` })
     .catch(() => {});
 }
 

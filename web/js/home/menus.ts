@@ -5,6 +5,7 @@ import { sync } from "../devices";
 import { hasRem } from "../epgui";
 import { guideTime } from "../lib/epg";
 import { hiddenSet, ROWS, type RowChoice, resetRows, toggleRow } from "../lib/homeplan";
+import { asIs } from "../lib/translate";
 import { opt, setOpts } from "../store";
 import type { MenuItem } from "../types/ctx";
 import type { ChannelProgramme } from "../types/guide";
@@ -18,7 +19,7 @@ import { shell } from "./shell";
 export function programmeMenu({ c, p }: ChannelProgramme, anchor: Element): void {
   // Reminders go by the guide's own time.
   const start = guideTime(p.s, eo());
-  const items: MenuItem[] = [{ hdr: p.t }];
+  const items: MenuItem[] = [{ hdr: asIs(p.t) }];
   const { toggleReminder, openPlan } = shell;
   if (toggleReminder)
     items.push({

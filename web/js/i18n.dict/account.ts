@@ -639,6 +639,13 @@ export default [
   ["Autres versions", "Other versions", "Andere versies"],
   ["TMDB (site)", "TMDB (website)", "TMDB (website)"],
   ["TMDB : {1}", "TMDB: {=1}", "TMDB: {=1}"],
+  ["TMDB injoignable", "TMDB can't be reached", "TMDB is niet bereikbaar"],
+  ["page sans résultat ({#1} o)", "page without results ({1} B)", "pagina zonder resultaten ({1} B)"],
+  [
+    "{#1} fiches, aucune pour ce titre",
+    "{1} pages, none for this title",
+    "{1} pagina's, geen voor deze titel",
+  ],
   ["Wikipédia", "Wikipedia", "Wikipedia"],
   ["Wikipédia EN", "Wikipedia EN", "Wikipedia EN"],
 ] satisfies readonly Entry[];

@@ -58,7 +58,6 @@ export default [
   ["Dossier de synchronisation", "Sync folder", "Synchronisatiemap"],
   ["aucune : ajoutez votre abonnement", "none: add your subscription", "geen: voeg uw abonnement toe"],
   ["Catalogue", "Catalogue", "Catalogus"],
-  ["{#1} éléments", "{1} items", "{1} items"],
   [
     "vide : Réglages › Chaînes et guide › Mettre à jour",
     "empty: Settings › Channels and guide › Update",
@@ -79,6 +78,7 @@ export default [
   ],
   ["Tout est en ordre.", "Everything is fine.", "Alles is in orde."],
   ["Copier le rapport", "Copy the report", "Rapport kopiëren"],
+  ["Refermer", "Close", "Sluiten"],
   ["Vyn TV {1} – vérification du {2}", "Vyn TV {1} – check of {2}", "Vyn TV {1} – controle van {2}"],
   ["Rapport copié", "Report copied", "Rapport gekopieerd"],
   ["Copie impossible", "Couldn't copy", "Kopiëren mislukt"],

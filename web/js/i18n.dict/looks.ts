@@ -108,7 +108,7 @@ export default [
   [
     "Cela vaut pour tous vos appareils, aussi pour la langue et pour les limites des enfants (durée et âge).",
     "This applies to all your devices, also to the language and to the children's limits (time and age).",
-    "Dit geldt voor al uw apparaten, ook voor de taal en voor de limieten van de kinderen (tijd en leeftijd).",
+    "Dit geldt voor al uw toestellen, ook voor de taal en voor de limieten van de kinderen (tijd en leeftijd).",
   ],
   ["Réinitialiser les réglages", "Reset settings", "Instellingen herstellen"],
   [

@@ -618,7 +618,7 @@ export default [
   [
     "Le guide, qui revient de lui-même, mais aussi toutes vos positions de lecture et votre historique seront effacés de cet appareil.",
     "The guide, which comes back by itself, but also all your resume points and your history will be erased from this device.",
-    "De gids, die vanzelf terugkomt, maar ook al uw kijkposities en uw geschiedenis worden van dit apparaat gewist.",
+    "De gids, die vanzelf terugkomt, maar ook al uw kijkposities en uw geschiedenis worden van dit toestel gewist.",
   ],
   [
     "Les programmes reviennent à la prochaine mise à jour.",

@@ -254,6 +254,11 @@ export default [
   ["https://…/guide.xml.gz", "https://…/guide.xml.gz", "https://…/guide.xml.gz"],
   ["Mise à jour automatique", "Automatic update", "Automatisch bijwerken"],
   ["Importer un fichier", "Import a file", "Een bestand importeren"],
+  [
+    "Déposez un fichier M3U, un guide XML ou des sous-titres",
+    "Drop an M3U file, an XML guide or subtitles",
+    "Zet hier een M3U-bestand, een XML-gids of ondertitels neer",
+  ],
   ["Charger le guide", "Load the guide", "Gids laden"],
 
   // While something plays
@@ -426,6 +431,11 @@ export default [
   ["Aucune", "None", "Geen"],
   ["Éléments masqués", "Hidden items", "Verborgen items"],
   ["Aucun", "None", "Geen"],
+  [
+    "{#1} élément masqué d'une source qui n'est plus dans l'application",
+    "{1} hidden item from a source that is no longer in the app",
+    "{1} verborgen item van een bron die niet meer in de app staat",
+  ],
   [
     "{#1} éléments masqués d'une source qui n'est plus dans l'application",
     "{1} hidden items from a source that is no longer in the app",
@@ -630,12 +640,12 @@ export default [
   [
     "Stockage plein : vos changements ne peuvent plus être enregistrés. Libérez de la place sur cet appareil, ou videz le guide : il revient de lui-même.",
     "Storage full: your changes can no longer be saved. Free up space on this device, or empty the guide: it comes back by itself.",
-    "Opslag vol: uw wijzigingen kunnen niet meer worden opgeslagen. Maak ruimte vrij op dit apparaat, of maak de gids leeg: die komt vanzelf terug.",
+    "Opslag vol: uw wijzigingen kunnen niet meer worden opgeslagen. Maak ruimte vrij op dit toestel, of maak de gids leeg: die komt vanzelf terug.",
   ],
   [
     "Vos changements ne peuvent plus être enregistrés. Redémarrez l'application.",
     "Your changes can no longer be saved. Restart the application.",
-    "Uw wijzigingen kunnen niet meer worden opgeslagen. Start de applicatie opnieuw.",
+    "Uw wijzigingen kunnen niet meer worden opgeslagen. Start de app opnieuw.",
   ],
   ["Aucune chaîne n° {#1}", "No channel number {1}", "Geen zender met nummer {1}"],
 
@@ -780,12 +790,12 @@ export default [
   [
     "Retirer « {1} » et toutes ses chaînes, films et séries de tous vos appareils ?",
     "Remove “{1}” and all its channels, films and series from all your devices?",
-    "„{1}” met alle zenders, films en series van al uw apparaten verwijderen?",
+    "„{1}” met alle zenders, films en series van al uw toestellen verwijderen?",
   ],
   [
     "« Désactiver » ne vaut que pour celui-ci.",
     "“Turn off” is for this one only.",
-    "„Uitzetten” geldt alleen voor dit apparaat.",
+    "„Uitschakelen” geldt alleen voor dit toestel.",
   ],
 
   // Typing a source on the phone

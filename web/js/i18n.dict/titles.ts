@@ -95,6 +95,9 @@ export default [
   // Details of a title
   ["Standard", "Standard", "Standaard"],
   ["Reprendre à {1}", "Resume at {1}", "Verderkijken vanaf {1}"],
+  ["S{#1}E{#2} à {#3}", "S{1}E{2} at {3}", "S{1}E{2} vanaf {3}"],
+  ["À {#1}", "At {1}", "Op {1}"],
+  ["N° {#1}", "No. {1}", "Nr. {1}"],
   ["Reprendre", "Resume", "Verderkijken"],
   ["Épisode suivant", "Next episode", "Volgende aflevering"],
   ["Lire la suite", "Read more", "Meer lezen"],
@@ -212,10 +215,10 @@ export default [
   ["Rappel supprimé", "Reminder deleted", "Herinnering verwijderd"],
   [
     "Les rappels sont désactivés sur cet appareil",
-    "Reminders are switched off on this device",
-    "Herinneringen staan uit op dit apparaat",
+    "Reminders are turned off on this device",
+    "Herinneringen staan uit op dit toestel",
   ],
-  ["Activer", "Switch on", "Inschakelen"],
+  ["Activer", "Turn on", "Inschakelen"],
   ["Ce programme a déjà commencé", "This programme has already started", "Dit programma is al begonnen"],
   [
     "Rappel : « {1} » ({2} min avant)",
@@ -254,7 +257,6 @@ export default [
   ["{#1} éléments affichés", "{1} items shown", "{1} items getoond"],
   ["{#1} élément affiché", "{1} item shown", "{1} item getoond"],
   ["{#1} chaîne avec programme", "{1} channel with programmes", "{1} zender met programma's"],
-  ["{#1} chaînes avec programme", "{1} channels with programmes", "{1} zenders met programma's"],
   ["Catégorie", "Category", "Categorie"],
   ["Filtrer les chaînes…", "Filter channels…", "Zenders filteren…"],
   ["Filtrer les chaînes", "Filter channels", "Zenders filteren"],
@@ -282,8 +284,16 @@ export default [
   ["Suite de la soirée : {1}", "Next this evening: {1}", "Hierna vanavond: {1}"],
   ["Nouvel épisode : {1}", "New episode: {1}", "Nieuwe aflevering: {1}"],
   ["Voir", "View", "Bekijken"],
-  ["{1} nouveaux épisodes disponibles", "{1} new episodes available", "{1} nieuwe afleveringen beschikbaar"],
-  ["1 nouvel épisode disponible", "1 new episode available", "1 nieuwe aflevering beschikbaar"],
+  [
+    "{1} : {#2} nouveaux épisodes disponibles",
+    "{1}: {2} new episodes available",
+    "{1}: {2} nieuwe afleveringen beschikbaar",
+  ],
+  [
+    "{1} : 1 nouvel épisode disponible",
+    "{1}: 1 new episode available",
+    "{1}: 1 nieuwe aflevering beschikbaar",
+  ],
 
   // Home: what needs attention
   ["« {1} » ne répond pas", "“{1}” isn't answering", "„{1}” antwoordt niet"],
@@ -322,8 +332,6 @@ export default [
 
   // Home: the large picture
   ["Encore {1}", "{=1} left", "Nog {=1}"],
-  ["À {#1}:{#2}", "At {1}:{2}", "Op {1}:{2}"],
-  ["À {#1}:{#2}:{#3}", "At {1}:{2}:{3}", "Op {1}:{2}:{3}"],
   ["Nouvelle série", "New series", "Nieuwe serie"],
   ["Nouveau film", "New film", "Nieuwe film"],
   ["Plus d'infos", "More info", "Meer info"],
@@ -435,7 +443,7 @@ export default [
   [
     "Le dossier des enregistrements est injoignable : vérifiez que son disque est branché.",
     "The recordings folder can't be reached: check that its disk is plugged in.",
-    "De map met opnamen is onbereikbaar: controleer of de schijf ervan is aangesloten.",
+    "De map met opnames is onbereikbaar: controleer of de schijf ervan is aangesloten.",
   ],
   ["Aucun enregistrement dans le dossier.", "No recordings in the folder.", "Geen opnames in de map."],
   ["Conversion en MP4 en cours…", "Converting to MP4…", "Omzetten naar MP4…"],

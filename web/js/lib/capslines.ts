@@ -1,10 +1,10 @@
 import type { CheckLine, DeviceCaps } from "../types/diagnosis";
-import { decimal } from "./locale";
 
 /* What a device can do, as lines of a self-test, and any self-test as a text to send. */
 
 const GB = 1024;
-const gb = (mb: number): string => `${decimal(mb / GB)} Go`;
+/** With a point in every language, as in the reports that are compared. */
+const gb = (mb: number): string => `${(mb / GB).toFixed(1)} Go`;
 const joined = (...parts: unknown[]): string => parts.filter(Boolean).join("");
 
 /** `ok` answers what its line is. */

@@ -1,8 +1,13 @@
 import type { FavList, ItemId } from "../types/catalog";
+import { asIs } from "./translate";
 
 /** "Watch later" is the personal list with this id, whatever name the user gave it. */
 export const LATER = "later";
 const LATER_NAME = "À voir plus tard";
+
+/** What a list is called on the screen: by the user, or by us. */
+export const titleOfList = ({ id, name }: FavList): string =>
+  id === LATER && name === LATER_NAME ? name : asIs(name);
 
 interface Lists {
   lists: FavList[];

@@ -11,6 +11,7 @@ interface Habits {
   locale: string;
   point: string;
   thousands: string;
+  byte: string;
   days: readonly string[];
   shortDays: readonly string[];
   months: readonly string[];
@@ -22,6 +23,7 @@ const HABITS: Record<Language, Habits> = {
     locale: "fr-BE",
     point: ",",
     thousands: "\u202f",
+    byte: "o",
     days: "dimanche lundi mardi mercredi jeudi vendredi samedi".split(" "),
     shortDays: "dim. lun. mar. mer. jeu. ven. sam.".split(" "),
     months: "janvier février mars avril mai juin juillet août septembre octobre novembre décembre".split(" "),
@@ -31,6 +33,7 @@ const HABITS: Record<Language, Habits> = {
     locale: "en-GB",
     point: ".",
     thousands: ",",
+    byte: "B",
     days: "Sunday Monday Tuesday Wednesday Thursday Friday Saturday".split(" "),
     shortDays: "Sun Mon Tue Wed Thu Fri Sat".split(" "),
     months: "January February March April May June July August September October November December".split(
@@ -42,6 +45,7 @@ const HABITS: Record<Language, Habits> = {
     locale: "nl-BE",
     point: ",",
     thousands: ".",
+    byte: "B",
     days: "zondag maandag dinsdag woensdag donderdag vrijdag zaterdag".split(" "),
     shortDays: "zo ma di wo do vr za".split(" "),
     months: "januari februari maart april mei juni juli augustus september oktober november december".split(
@@ -58,6 +62,9 @@ export function speak(language: Language): void {
 }
 
 export const locale = (): string => habits.locale;
+
+/** The sign after K, M and G: sizes stand in the middle of lines, where nobody would translate them. */
+export const byte = (): string => habits.byte;
 
 /** Names of the days from Sunday on, and of the months. */
 export const weekday = (i: number): string => habits.days[i]!;

@@ -1,11 +1,15 @@
 import type { ParkedProfile, Profile } from "../types/state";
 import { after, dateOf, without } from "./synchide";
+import { asIs } from "./translate";
 
 /** The colours behind names and avatars, given out in turn. */
 const COLORS = ["#ff8a3d", "#3da9ff", "#5ad17a", "#c45bff", "#ff5b7a", "#f5c542", "#2ed3c6"];
 
 /** What a profile is called until somebody names it: a word of ours, which every language has. */
 export const UNNAMED = "Principal";
+
+/** The same in a line of ours, which is translated. */
+export const shownName = ({ name }: Pick<Profile, "name">): string => (name === UNNAMED ? name : asIs(name));
 
 /** A profile that joins `others`, with their number. */
 export const newProfile = (name: string, kids: boolean, others: number, now = Date.now()): Profile => ({

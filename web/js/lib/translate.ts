@@ -22,19 +22,15 @@ export interface Pattern extends Said {
 }
 
 export const GAP = /\{#?\d\}/g;
-const NUMBER = /^[−+-]?\d[\d\s.,]*$/;
+/** A number or an hour: "1 234,5", "20:50". */
+const NUMBER = /^[−+-]?\d[\d\s.,:]*$/;
 
-/** Adds a block of entries. A text that is known keeps its translation, unless the block is to `replace` it. */
-export function addBlock(
-  dict: Dictionary,
-  patterns: Pattern[],
-  block: readonly Entry[],
-  replace = false,
-): void {
+/** Adds a block of entries. */
+export function addBlock(dict: Dictionary, patterns: Pattern[], block: readonly Entry[]): void {
   for (const [fr, en, nl] of block) {
     const gaps = fr.match(GAP);
     if (gaps) patterns.push({ fixed: fr.split(GAP), numbers: gaps.map((gap) => gap.includes("#")), en, nl });
-    else if (replace || !dict[fr]) dict[fr] = { en, nl };
+    else dict[fr] = { en, nl };
   }
 }
 
@@ -47,6 +43,7 @@ export const plain = (text: string): string => text.replace(/\u00a0|\s*\n {2,}/g
  */
 export const asIs = (name: string): string => name && `\u2068${name}\u2069`;
 const OUTSIDE = /^\u2068[^\u2069]*\u2069$/;
+const NAMES = /\u2068[^\u2069]*\u2069/g;
 
 /** Parts of a text that are texts of their own, with what separates them between. */
 export const partsOf = (text: string): string[] => text.split(/((?:^| +)·(?: +|$)|\n+)(?![^\u2068]*\u2069)/);
@@ -114,5 +111,15 @@ export function translator(dict: Dictionary, patterns: readonly Pattern[]): Tran
     );
     return said.some(Boolean) ? parts.map((part, i) => said[i] ?? part).join("") : undefined;
   };
-  return translate;
+  return (text, to) => {
+    // Words in a name would be taken for those of the text around it.
+    const names = text.match(NAMES);
+    if (!names) return translate(text, to);
+    let i = 0;
+    const said = translate(
+      text.replace(NAMES, () => asIs(String(i++))),
+      to,
+    );
+    return said?.replace(NAMES, (at) => names[Number(at.slice(1, -1))]!);
+  };
 }

@@ -2,7 +2,7 @@ import { isShared } from "../../common/people/account";
 import { hearRemoved, KEEP, passOn } from "../../common/people/removed";
 import { hear, tell } from "../changes";
 import { sync } from "../devices";
-import { anew, canGo, dropGone, forgetGone, newProfile, removedOf, UNNAMED } from "../lib/profile";
+import { anew, canGo, dropGone, forgetGone, newProfile, removedOf, shownName, UNNAMED } from "../lib/profile";
 import { asIs } from "../lib/translate";
 import { curProfile, gestureAt, opt, S, save, saveNow, setOpt, switchProfile } from "../store";
 import type { Offered } from "../types/ctx";
@@ -64,7 +64,7 @@ export async function switchTo(id: string): Promise<boolean> {
   // It may be the one that he has kept on another device.
   if (S.prof === id) changed();
   else if (!switchProfile(id)) return false;
-  toast(`Profil : ${to.name}`, "ok");
+  toast(`Profil : ${shownName(to)}`, "ok");
   return true;
 }
 

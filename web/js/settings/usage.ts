@@ -1,5 +1,6 @@
 import { catalogue } from "../catalogue";
 import { two } from "../lib/localtime";
+import { asIs } from "../lib/translate";
 import { kids } from "../profiles";
 import { S } from "../store";
 import { html, type Markup, update } from "../util";
@@ -49,7 +50,7 @@ export function usage(at: HTMLElement): void {
     .flatMap(([id, s]): Line[] => {
       const c = catalogue.get(id);
       return c && !catalogue.hiddenByLock(c)
-        ? [{ name: catalogue.name(c), about: catalogue.catLabel(c.group), s }]
+        ? [{ name: catalogue.name(c), about: asIs(catalogue.catLabel(c.group)), s }]
         : [];
     })
     .slice(0, 8);

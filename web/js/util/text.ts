@@ -1,4 +1,4 @@
-import { dayTime, decimal } from "../lib/locale";
+import { byte, dayTime, decimal } from "../lib/locale";
 import { two } from "../lib/localtime";
 import type { Programme } from "../types/guide";
 
@@ -28,9 +28,9 @@ export function niceDur(text: string, seconds = 0): string {
 }
 
 export function fmtBytes(b: number): string {
-  if (b > 1073741824) return `${decimal(b / 1073741824, 2)} Go`;
-  if (b > 1048576) return `${(b / 1048576).toFixed(0)} Mo`;
-  return `${Math.round(b / 1024)} Ko`;
+  if (b > 1073741824) return `${decimal(b / 1073741824, 2)} G${byte()}`;
+  if (b > 1048576) return `${(b / 1048576).toFixed(0)} M${byte()}`;
+  return `${Math.round(b / 1024)} K${byte()}`;
 }
 
 /** "HH:MM". Read hundreds of times a screen: the locale formatter is too slow for it. */

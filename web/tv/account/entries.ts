@@ -1,4 +1,5 @@
 import { tell } from "../../js/changes";
+import { shownName } from "../../js/lib/profile";
 import type { Profile } from "../../js/types/state";
 import { timeFr } from "../../js/util";
 import { C } from "../ctx";
@@ -89,7 +90,7 @@ export function accountItems(): ChoiceItem<Act>[] {
   };
   return [
     { l: "Changer ma photo / mon avatar", d: looks(p), icon: "camera", v: "avatar" },
-    { l: `Profil : ${p.name}`, d: "Changer de profil, en créer un", icon: "user", v: "prof" },
+    { l: `Profil : ${shownName(p)}`, d: "Changer de profil, en créer un", icon: "user", v: "prof" },
     ...(kids() ? [] : [manage]),
     {
       l: "Mon mois",

@@ -1,4 +1,5 @@
 import { tell } from "../../js/changes";
+import { shownName } from "../../js/lib/profile";
 import { dtFr, html } from "../../js/util";
 import { opt, saveNow, setOpt } from "../data";
 import { cur, mayDo, profiles } from "../profiles";
@@ -83,7 +84,7 @@ const signedIn = (email = "Compte Google"): Table => [
   },
   { l: "Synchroniser maintenant", d: lastRun(), icon: "refresh", ok: () => syncNow(true) },
   profiles().length > 1 && {
-    l: `Profil suivi : ${cur().name}`,
+    l: `Profil suivi : ${shownName(cur())}`,
     d: "Profil de la version PC dont la TV reprend les données",
     icon: "users",
     ok: () => pickProfile(),

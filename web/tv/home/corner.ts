@@ -4,6 +4,7 @@ import { hear, tell } from "../../js/changes";
 import { greeting, whoIsGreeted } from "../../js/lib/greet";
 import { longDay } from "../../js/lib/locale";
 import { same } from "../../js/lib/objects";
+import { asIs } from "../../js/lib/translate";
 import { html, type Markup } from "../../js/util";
 import { opt } from "../data";
 import { avHtml, cur, profiles } from "../profiles";
@@ -36,7 +37,7 @@ export function corner(): Markup | false {
   const me = cur();
   const all = profiles();
   const name = whoIsGreeted(all, me, opt("greetName"), opt("gName"));
-  const { title, emoji } = greeting(name, now);
+  const { title, emoji } = greeting(asIs(name), now);
   const feast = opt("tvSeason") && season(now);
   const color = validHex(me.color) ? me.color : "#ff8a3d";
   return html`${weather && sky(weather)}

@@ -127,11 +127,6 @@ export default [
 
   // Profiles
   ["🔒 Verrouillé", "🔒 Locked", "🔒 Vergrendeld"],
-  [
-    "Celle de votre compte, mise à jour automatiquement",
-    "Your account's own, updated automatically",
-    "Die van uw account, automatisch bijgewerkt",
-  ],
   ["Photo de « {1} »", "Photo of “{1}”", "Foto van „{1}”"],
   ["Photo du profil changée", "Profile photo changed", "Profielfoto gewijzigd"],
   ["← → pour choisir", "← → to choose", "← → om te kiezen"],
@@ -400,7 +395,6 @@ export default [
   ["prévenu quelques minutes avant", "a notice a few minutes before", "een melding enkele minuten vooraf"],
   ["Échec", "Failed", "Mislukt"],
   ["À lire", "To read", "Te lezen"],
-  ["Un enregistrement a échoué", "A recording failed", "Een opname is mislukt"],
   ["Retirer de la liste", "Remove from the list", "Uit de lijst verwijderen"],
   ["Regarder la chaîne en direct", "Watch the channel live", "Zender live bekijken"],
   ["Programmé", "Scheduled", "Gepland"],
@@ -412,7 +406,6 @@ export default [
     "Stop recording this programme?",
     "Dit programma niet meer opnemen?",
   ],
-  ["Enregistrement supprimé", "Recording deleted", "Opname verwijderd"],
   ["Supprimer cet enregistrement ?", "Delete this recording?", "Deze opname verwijderen?"],
   [
     "Choisir la chaîne, le jour, l'heure et la durée",
@@ -432,6 +425,7 @@ export default [
     "Dit jaar nog niet genoeg gekeken: uw jaaroverzicht vult zich vanzelf terwijl u films, series en zenders bekijkt.",
   ],
   ["Rappel : « {1} » à {2}", "Reminder: “{1}” at {2}", "Herinnering: „{1}” om {2}"],
+  ["« {1} » à {2}", "“{1}” at {2}", "„{1}” om {2}"],
   ["« {1} » à {2} sur {3}", "“{1}” at {2} on {3}", "„{1}” om {2} op {3}"],
   ["Rappel Vyn TV", "Vyn TV reminder", "Herinnering van Vyn TV"],
   ["dans {1} min", "in {1} min", "over {1} min"],

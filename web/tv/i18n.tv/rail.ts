@@ -37,6 +37,7 @@ export default [
     "A notice each time it is on, on any of your channels",
     "Een melding bij elke uitzending, op al uw zenders",
   ],
+  ["à {#1}", "at {1}", "om {1}"],
   ["commencé à {1}", "started at {1}", "begonnen om {1}"],
   [
     "HD, FHD, 4K ou autre abonnement",

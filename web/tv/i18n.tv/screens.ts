@@ -25,7 +25,6 @@ export default [
   ["« {1} » déplacée", "“{1}” moved", "„{1}” verplaatst"],
   ["« {1} » est déjà en premier", "“{1}” is already first", "„{1}” staat al vooraan"],
   ["« {1} » est déjà en dernier", "“{1}” is already last", "„{1}” staat al achteraan"],
-  ["« {1} » masquée", "“{1}” hidden", "„{1}” verborgen"],
   [
     "OK maintenu › Gérer les catégories pour la réafficher",
     "Hold OK › Manage categories to show it again",
@@ -68,7 +67,6 @@ export default [
     "OK on a category: show or hide it. To do several at once: “Filter” (e.g. NETHERLANDS), then “Hide all”.",
     "OK op een categorie: tonen of verbergen. Meerdere tegelijk: „Filteren” (bv. NETHERLANDS), daarna „Alles verbergen”.",
   ],
-  ["{#1} élément", "{1} item", "{1} item"],
   ["Affichée", "Shown", "Getoond"],
   ["Masquée", "Hidden", "Verborgen"],
   ["Filtre : {1}", "Filter: {1}", "Filter: {1}"],
@@ -194,7 +192,7 @@ export default [
   ["Voir {1}", "See {=1}", "{=1} bekijken"],
   ["À la une", "Featured", "In de kijker"],
   ["Personnaliser", "Customise", "Aanpassen"],
-  ["Vos sources sont désactivées", "Your sources are switched off", "Uw bronnen zijn uitgeschakeld"],
+  ["Vos sources sont désactivées", "Your sources are turned off", "Uw bronnen zijn uitgeschakeld"],
   [
     "Activez-les dans Réglages › Sources.",
     "Turn them on in Settings › Sources.",
@@ -232,11 +230,6 @@ export default [
     "Le temps de télévision de ce profil est écoulé. À demain !",
     "This profile's TV time is up. See you tomorrow!",
     "De kijktijd van dit profiel is op. Tot morgen!",
-  ],
-  [
-    "Guide mis à jour ({#1} programmes)",
-    "Guide updated ({1} programmes)",
-    "Gids bijgewerkt ({1} programma's)",
   ],
   ["décalage corrigé de +{#1} h", "corrected by +{1} h", "verschil van +{1} u gecorrigeerd"],
   ["décalage corrigé de {#1} h", "corrected by {1} h", "verschil van {1} u gecorrigeerd"],
@@ -398,17 +391,7 @@ export default [
     "Storage full: your changes can no longer be saved. Free up space on the TV.",
     "Opslag vol: uw wijzigingen kunnen niet meer worden opgeslagen. Maak ruimte vrij op de tv.",
   ],
-  [
-    "Vos changements ne peuvent plus être enregistrés. Redémarrez l'application.",
-    "Your changes can no longer be saved. Restart the application.",
-    "Uw wijzigingen kunnen niet meer worden opgeslagen. Start de applicatie opnieuw.",
-  ],
   ["Sauvegarde impossible : {1}", "Couldn't make the backup: {=1}", "Back-up maken is niet gelukt: {=1}"],
-  [
-    "Le dossier des sauvegardes est injoignable",
-    "The backup folder can't be reached",
-    "De back-upmap is niet bereikbaar",
-  ],
   ["Aucune sauvegarde sur cette TV", "No backup on this TV", "Geen back-up op deze tv"],
   [
     "Rien à sauvegarder : ajoutez d'abord une source",
@@ -439,7 +422,6 @@ export default [
   ["Export impossible : {1}", "Couldn't export: {=1}", "Exporteren is niet gelukt: {=1}"],
   ["Sauvegarder maintenant", "Back up now", "Nu een back-up maken"],
   ["Automatique chaque jour", "Automatic every day", "Elke dag automatisch"],
-  ["dernière : {1}", "last one: {1}", "laatste: {1}"],
   [
     "Réglages, sources, favoris et reprises",
     "Settings, sources, favourites and resume points",
@@ -514,8 +496,6 @@ export default [
     "Instellingen › Inhoud › Verborgen items om ze weer te tonen",
   ],
   ["Ne rien masquer", "Hide nothing", "Niets verbergen"],
-  ["{#1} chaînes masquées", "{1} channels hidden", "{1} zenders verborgen"],
-  ["{#1} chaîne masquée", "{1} channel hidden", "{1} zender verborgen"],
   ["Appareil : {1}", "Device: {1}", "Toestel: {1}"],
   ["Appareil : ?", "Device unknown", "Toestel onbekend"],
   ["mémoire faible", "low memory", "weinig geheugen"],
@@ -610,7 +590,7 @@ export default [
   [
     "Dossier des enregistrements injoignable",
     "The recordings folder can't be reached",
-    "De map met opnamen is onbereikbaar",
+    "De map met opnames is onbereikbaar",
   ],
   [
     "Vérifiez que son disque est branché, puis appuyez sur OK",
@@ -692,7 +672,6 @@ export default [
   ["Trier les séries", "Sort series", "Series sorteren"],
   ["Genre", "Genre", "Genre"],
   ["Tous", "All", "Alle"],
-  ["Genres", "Genres", "Genres"],
   ["Aucun titre trouvé pour « {1} »", "No titles found for “{=1}”", "Geen titels gevonden voor „{=1}”"],
 
   // Settings
@@ -827,11 +806,6 @@ export default [
   ["Informations reçues du téléphone", "Received from the phone", "Gegevens ontvangen van de telefoon"],
   ["Source actualisée", "Source refreshed", "Bron vernieuwd"],
   ["« {1} » activée", "“{1}” is on", "„{1}” staat aan"],
-  [
-    "« {1} » désactivée : ses chaînes, films et séries sont masqués",
-    "“{1}” is off: its channels, films and series are hidden",
-    "„{1}” staat uit: de zenders, films en series ervan zijn verborgen",
-  ],
   ["Nom de la source", "Name of the source", "Naam van de bron"],
   [
     "Ses chaînes, films et séries seront retirés de l'application.",
@@ -841,9 +815,8 @@ export default [
   [
     "Ses chaînes, films et séries seront retirés de tous vos appareils. « Désactiver » ne vaut que pour celui-ci.",
     "Its channels, films and series will be removed from all your devices. “Turn off” is for this one only.",
-    "De zenders, films en series ervan verdwijnen van al uw apparaten. „Uitzetten” geldt alleen voor dit apparaat.",
+    "De zenders, films en series ervan verdwijnen van al uw toestellen. „Uitschakelen” geldt alleen voor dit toestel.",
   ],
-  ["Activer", "Turn on", "Aanzetten"],
   ["Vérification de vos abonnements…", "Checking your subscriptions…", "Uw abonnementen controleren…"],
   ["Sources actualisées", "Sources refreshed", "Bronnen vernieuwd"],
   ["mise à jour {1}", "updated {1}", "bijgewerkt {1}"],

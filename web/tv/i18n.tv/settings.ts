@@ -573,7 +573,7 @@ export default [
   [
     "Trakt : application (Client ID et Secret)",
     "Trakt: application (Client ID and Secret)",
-    "Trakt: applicatie (Client ID en Secret)",
+    "Trakt: app (Client ID en Secret)",
   ],
   ["Renseignée", "Filled in", "Ingevuld"],
   [
@@ -664,7 +664,6 @@ export default [
     "Ook testversies ontvangen, vóór iedereen",
   ],
   ["dernière version : {1}", "latest version: {1}", "nieuwste versie: {1}"],
-  ["Mises à jour : {1}", "Updates: {=1}", "Updates: {=1}"],
   ["Ne plus ignorer la version {1}", "Stop skipping version {1}", "Versie {1} niet meer overslaan"],
   ["Nouveautés de cette version", "What's new in this version", "Nieuw in deze versie"],
   ["Ce qui a changé dans la {1}", "What has changed in {1}", "Wat er veranderd is in {1}"],

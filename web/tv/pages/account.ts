@@ -1,5 +1,6 @@
 import "../../css/tv/account.css";
 import { firstName } from "../../js/lib/greet";
+import { shownName } from "../../js/lib/profile";
 import type { SeenEntry } from "../../js/types/sync";
 import { draw, dtFr, html, ic, type Markup, make, timeFr } from "../../js/util";
 import { type Act, accountDo, accountItems, googleSignIn, signedIn } from "../account";
@@ -24,7 +25,7 @@ const alone = (): ChoiceItem<Act | "in">[] => [
     v: "in",
   },
   { l: "Changer ma photo / mon avatar", d: "Initiales ou un dessin", icon: "camera", v: "avatar" },
-  { l: `Profil : ${cur().name}`, d: "Changer de profil, en créer un", icon: "users", v: "prof" },
+  { l: `Profil : ${shownName(cur())}`, d: "Changer de profil, en créer un", icon: "users", v: "prof" },
 ];
 
 const device = ({ name, kind, at }: SeenEntry): Markup =>

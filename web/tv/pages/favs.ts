@@ -1,3 +1,4 @@
+import { titleOfList } from "../../js/lib/later";
 import type { CatalogItem } from "../../js/types/catalog";
 import { html } from "../../js/util";
 import { favs } from "../data";
@@ -25,7 +26,7 @@ export class Favs extends OnAir {
       itemRow("f", "Films", favs("film")),
       itemRow("s", "Séries", favs("serie")),
       itemRow("fam", "Famille (tous les profils)", famItems()),
-      ...lists().map((list) => itemRow(`L${list.id}`, list.name, listItems(list))),
+      ...lists().map((list) => itemRow(`L${list.id}`, titleOfList(list), listItems(list))),
     ]);
     this.emptyShow(
       !this.rows.can(),

@@ -1,6 +1,6 @@
 import { isShared } from "../../common/people/account";
 import { KEEP } from "../../common/people/removed";
-import { canGo, newProfile as made } from "../../js/lib/profile";
+import { canGo, newProfile as made, shownName } from "../../js/lib/profile";
 import { gestureAt } from "../../js/store";
 import type { Profile } from "../../js/types/state";
 import { $, html, sleep } from "../../js/util";
@@ -61,7 +61,7 @@ function enter(p: Profile): void {
   // It may be the one that he has just kept, as on another device before.
   if (p.id !== curId()) follow(p.id);
   relock();
-  toast(`Profil : ${p.name}`, "ok");
+  toast(`Profil : ${shownName(p)}`, "ok");
   switched?.();
 }
 

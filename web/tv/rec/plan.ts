@@ -170,7 +170,9 @@ async function chooseChannel(): Promise<CatalogItem | undefined> {
   const c = await choose<CatalogItem | null>(
     "Quelle chaîne ?",
     [
-      ...own.map((c) => text<CatalogItem | null>(nameOf(c), c, { icon: "tv", d: c._n ? `N° ${c._n}` : "" })),
+      ...own.map((c) =>
+        text<CatalogItem | null>(nameOf(c), c, { own: true, icon: "tv", d: c._n ? `N° ${c._n}` : "" }),
+      ),
       text("Une autre chaîne…", null, { icon: "list", d: "Direct › maintenez OK sur la chaîne" }),
     ],
     undefined,
@@ -188,7 +190,7 @@ async function chooseStart(c: CatalogItem): Promise<number | undefined> {
   const now = Date.now();
   const label = (i: number) => ["Aujourd'hui", "Demain"][i] ?? fullDate(new Date(midnight(now, i)));
   const day = await choose(
-    `Enregistrer ${nameOf(c)} – quel jour ?`,
+    `Enregistrer ${asIs(nameOf(c))} – quel jour ?`,
     Array.from({ length: 7 }, (_, i) => text(label(i), i)),
   );
   if (day === undefined) return undefined;

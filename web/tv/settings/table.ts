@@ -1,4 +1,5 @@
 import { canUpdate, UPD } from "../../common/care/updates";
+import { shownName } from "../../js/lib/profile";
 import type { ItemType } from "../../js/types/catalog";
 import { count, dtFr, s } from "../../js/util";
 import { VERSION } from "../../js/version";
@@ -50,7 +51,7 @@ function people(): Table {
   const n = profiles().length;
   return [
     {
-      l: `Profil actuel : ${cur().name}`,
+      l: `Profil actuel : ${shownName(cur())}`,
       d: `${cur().kids ? "Profil enfant · " : ""}${n} profil${s(n)} · OK pour changer`,
       icon: "user",
       ok: () => pickProfile(),

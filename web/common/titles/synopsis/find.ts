@@ -84,21 +84,24 @@ async function askAll(title: Title): Promise<Outcome> {
 const failures = new Map<string, number>();
 const once = together<Synopsis>();
 
-async function lookUp(title: Title): Promise<Synopsis> {
+/** Only who reads French has plots translated: what others read is kept apart. */
+const keyOf = ({ key }: Title): string => (opt("lang") === "fr" ? key : `${opt("lang")}|${key}`);
+
+async function lookUp(title: Title, key: string): Promise<Synopsis> {
   const { held, reasons, failed } = await askAll(title);
   const at = Date.now();
   const record: Synopsis = { ...BLANK, ...held, year: held?.year || title.year, at };
   if (!record.plot) {
     record.why = reasons.join(" · ");
     if (failed) {
-      failures.set(title.key, at);
+      failures.set(key, at);
       return { ...record, tmp: true };
     }
-  } else if (isEnglish(record.plot)) {
+  } else if (key === title.key && isEnglish(record.plot)) {
     const plot = await toFrench(record.plot);
     if (plot !== record.plot) Object.assign(record, { plot, src: `${record.src} · traduit` });
   }
-  store(title.key, record);
+  store(key, record);
   return record;
 }
 
@@ -115,7 +118,7 @@ export async function find(
   { fresh, ...about }: About & { fresh?: boolean } = {},
 ): Promise<Synopsis> {
   const title = titleOf(raw, about);
-  const { key } = title;
+  const key = keyOf(title);
   if (fresh) {
     delete S.syn[key];
     failures.delete(key);
@@ -124,14 +127,14 @@ export async function find(
   if (younger(failures.get(key), 10 * MINUTE))
     return { ...BLANK, why: "réseau indisponible (nouvel essai dans quelques minutes)", tmp: true };
   const known = stored(key);
-  return holds(known) ? known : once(key, () => lookUp(title));
+  return holds(known) ? known : once(key, () => lookUp(title, key));
 }
 
 /** True when `find` has an answer without asking anybody. */
-export const has = (raw: string, about?: About): boolean => holds(stored(titleOf(raw, about).key));
+export const has = (raw: string, about?: About): boolean => holds(stored(keyOf(titleOf(raw, about))));
 
 /** What was found before, when it has a plot. */
 export function cached(raw: string, about?: About): Synopsis | null {
-  const known = stored(titleOf(raw, about).key);
+  const known = stored(keyOf(titleOf(raw, about)));
   return known?.plot ? known : null;
 }

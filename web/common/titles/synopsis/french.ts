@@ -2,6 +2,7 @@ import { hash } from "../../../js/lib/hash";
 import { together } from "../../../js/lib/pending";
 import { isEnglish } from "../../../js/lib/title";
 import { isRow, told } from "../../../js/lib/told";
+import { opt } from "../../../js/store";
 import { getJson } from "../webservices";
 import { store, stored } from "./plots";
 
@@ -50,9 +51,9 @@ export async function toFrench(text: string): Promise<string> {
 
 const once = together<string>();
 
-/** A provider's plot in French. Each is translated once and for ever. */
+/** A provider's plot as the user reads it: in French, while the interface is. Each is translated once and for ever. */
 export async function fr(plot: string): Promise<string> {
-  if (!isEnglish(plot)) return plot;
+  if (opt("lang") !== "fr" || !isEnglish(plot)) return plot;
   const key = `tr:${hash(plot)}`;
   return (
     stored(key)?.plot ||

@@ -185,7 +185,7 @@ const ROWS: readonly MenuRow<About>[] = [
 function versionMenu({ c, place }: About): void {
   pop(
     versions(c).map((v) => ({
-      label: name(v) + (v.id === c.id ? "  ✓" : ""),
+      label: asIs(name(v)) + (v.id === c.id ? "  ✓" : ""),
       icon: "play",
       fn: () => void play(v),
     })),

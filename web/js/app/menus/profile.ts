@@ -1,4 +1,5 @@
 import * as Backups from "../../backups";
+import { shownName } from "../../lib/profile";
 import * as Profiles from "../../profiles";
 import { curProfile, opt, S } from "../../store";
 import type { MenuItem } from "../../types/ctx";
@@ -37,7 +38,7 @@ const others = (): MenuItem[] =>
   S.profiles
     .filter((p) => p !== curProfile())
     .map((p) => ({
-      label: `${p.name}${p.lock ? "  🔒" : ""}${p.kids ? " (enfant)" : ""}`,
+      label: `${shownName(p)}${p.lock ? "  🔒" : ""}${p.kids ? " (enfant)" : ""}`,
       icon: "user",
       fn: () => void Profiles.switchTo(p.id),
     }));
@@ -45,7 +46,7 @@ const others = (): MenuItem[] =>
 const account = (): MenuItem[] => later.Cloud.menuItems() ?? [];
 
 const ROWS: readonly MenuRow<Element>[] = [
-  { hdr: () => curProfile().name + (curProfile().kids ? " · enfant" : "") },
+  { hdr: () => shownName(curProfile()) + (curProfile().kids ? " · enfant" : "") },
   {
     label: "Changer ma photo / mon avatar…",
     icon: "camera",
