@@ -1,5 +1,6 @@
+import { createHash } from "node:crypto";
 import { once } from "node:events";
-import { readdirSync, rmSync, writeFileSync } from "node:fs";
+import { readdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { createServer, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -122,6 +123,32 @@ test("a file that a power cut emptied is fetched anew, for the screen and ahead 
   await vi.waitFor(() => expect(asked).toEqual(["/a", "/b", "/a"]));
   expect((await again.load(path("/b"))).status).toBe(307);
   again.end();
+});
+
+test("a logo that was replaced at its address is the new one a month later, and the old one until that has come", async () => {
+  for (const name of ["/new", "/gone", "/young"]) await show(name);
+  const home = { data: host.data, cache: host.host.cache };
+  const folder = join(home.cache, "images");
+  const day = 24 * 3600;
+  const now = Date.now() / 1000;
+  for (const name of readdirSync(folder)) utimesSync(join(folder, name), now - 2 * day, now - 31 * day);
+  const young = join(folder, createHash("sha256").update(`${url}/young`).digest("hex").slice(0, 40));
+  utimesSync(young, now - 2 * day, now - 29 * day);
+  const news = Buffer.concat([PNG, Buffer.from("new")]);
+  answer = (name, res) => void (name === "/gone" ? res.writeHead(404).end() : res.end(news));
+  asked = [];
+  // That it is seen makes it no younger.
+  for (let start = 0; start < 2; start++) {
+    const again = await startHost({ home });
+    const seen = async (name: string) => (await again.load(path(name))).body;
+    expect([await seen("/young"), await seen("/gone")]).toEqual([PNG, PNG]);
+    if (!start) expect(await seen("/new")).toEqual(PNG);
+    await vi.waitFor(async () => expect(await seen("/new")).toEqual(news));
+    await vi.waitFor(() => expect(asked.filter((name) => name === "/gone")).toHaveLength(start + 1));
+    expect(await seen("/gone")).toEqual(PNG);
+    again.end();
+  }
+  expect(asked.toSorted()).toEqual(["/gone", "/gone", "/new"]);
 });
 
 test("pictures ahead of time push none out: a full store ends them", async () => {

@@ -131,6 +131,8 @@ export const room: MakeRoom = async (host) => {
   /** The one on its way that nobody has asked to see. */
   let ahead: string | undefined;
   let soon: string[] = [];
+  /** Seen lately, and old: shown as they are until newer ones have come. */
+  const old = new Set<string>();
   let working = false;
   let onScreen = 0;
   let pace = 20;
@@ -141,16 +143,17 @@ export const room: MakeRoom = async (host) => {
     for (;;) {
       while (onScreen) await sleep(50);
       const next = soon.pop();
-      const url = next ?? queue.values().next().value;
+      const url = next ?? queue.values().next().value ?? old.values().next().value;
       if (url === undefined) break;
       queue.delete(url);
-      if (await store.has(url)) continue;
+      const again = old.delete(url);
+      if (!again && (await store.has(url))) continue;
       // What comes ahead of time takes no other picture's place: that one would have to be fetched again.
-      if (!next && !(await store.fits(0))) {
+      if (!next && !again && !(await store.fits(0))) {
         queue = new Set();
         continue;
       }
-      ahead = next ? undefined : url;
+      ahead = next || again ? undefined : url;
       await get(url);
       if (!next) await sleep(pace);
     }
@@ -159,6 +162,7 @@ export const room: MakeRoom = async (host) => {
   host.onClose(() => {
     queue = new Set();
     soon = [];
+    old.clear();
     for (const job of jobs.values()) job.stop.abort();
   });
 
@@ -218,6 +222,10 @@ export const room: MakeRoom = async (host) => {
           if (!webUrl(url)) return void res.writeHead(400).end();
           const here = await store.read(url);
           if (here) perf.hits++;
+          if (here && store.isOld(url)) {
+            old.add(url);
+            void work();
+          }
           if (here || isBad(url)) return send(res, here);
           if (req.headers["x-pre"]) {
             // Its turn may come late, and the browser needs the connection.

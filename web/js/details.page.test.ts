@@ -7,7 +7,7 @@ import { read } from "../../test/read";
 import { connect } from "../common/care/telemetryqueue";
 import { fillCatalogue } from "../common/catalogue";
 import { likeOf } from "../common/titles/recs";
-import { YtFrame } from "../common/titles/ytframe";
+import { isGone, YtFrame } from "../common/titles/ytframe";
 import type { OwnCatalogue } from "./catalogue";
 import { tell } from "./changes";
 import * as Details from "./details";
@@ -340,6 +340,15 @@ test("what is found for a trailer window that was closed draws nothing", async (
   found([]);
   await sleep(50);
   expect([$("#tr")!.childElementCount, document.body.className]).toEqual([0, "det"]);
+});
+
+test("when the trailers of a title are gone from their site, the window looks for others", async () => {
+  const gone = { id: "abcdefghijk", title: "Perdu trailer" };
+  const other = { id: videos[1]!.id, title: "Perdu trailer 2" };
+  vi.stubGlobal("yt", async () => (isGone(gone) ? [gone, other] : [gone]));
+  void Fiche.trailer("Perdu", "", false);
+  await vi.waitFor(() => expect(text("#tr p")).toContain(other.title));
+  Fiche.endTrailers();
 });
 
 test("a notice stays while the trailer's window fills, and whatever plays next closes that", async () => {

@@ -322,6 +322,19 @@ test("a backup comes in where only the database has room for it", async () => {
   expect((await restart(tab)).S.fav).toEqual(["x9"]);
 });
 
+test("a backup comes in where looks, pictures and times that are made anew took the room", async () => {
+  const tab = await open();
+  refuse(tab, "QuotaExceededError");
+  localStorage.setItem("other", "x".repeat(4_900_000));
+  const aside = ["vynLogoTone", "tvSnap", "vynPerf"];
+  for (const k of aside) localStorage.setItem(k, "z".repeat(90_000));
+  const held = () => aside.map((k) => localStorage.getItem(k)?.length);
+  await expect(tab.store.importData({ eu: "y".repeat(600_000) })).rejects.toThrow("plein");
+  expect(held()).toEqual([90_000, 90_000, 90_000]);
+  await tab.store.importData({ fav: ["x9"], eu: "y".repeat(200_000) });
+  expect([stored().fav, held()]).toEqual([["x9"], [undefined, undefined, undefined]]);
+});
+
 test("hidden items rest packed, and each change of them is kept", async () => {
   const tab = await open();
   const { S, saveNow } = tab.store;

@@ -35,7 +35,7 @@ beforeEach(() => {
   vi.clearAllMocks();
   globalThis.appx = { remSet, notify, remDone: vi.fn(async () => Promise.reject(new Error("old host"))) };
   globalThis.VynAndroid = { playerState } as unknown as NativeHost;
-  Object.assign(C, { playLive: vi.fn(), isPlaying: () => false, curId: () => "" });
+  Object.assign(C, { playLive: vi.fn(), wake: vi.fn(), isPlaying: () => false, curId: () => "" });
   S.srcs = [{ id: "a", kind: "m3u", name: "", at: 0, on: true }];
   S.ch = [tf1, m6];
   S.rem = [];
@@ -87,9 +87,11 @@ test("the system's notices speak the language, from its change on, and leave nam
 test("what comes is announced once, five minutes before, and offered to be watched", async () => {
   toggleReminder(tf1, show("Le film", 10));
   await pass(4.5);
-  expect(asked()).toBeUndefined();
+  expect([asked(), vi.mocked(C.wake!).mock.calls]).toEqual([undefined, []]);
   await pass(1);
   expect(asked()).toBe("« Le film » commence dans 5 min sur TF1");
+  // The page may be dark.
+  expect(C.wake).toHaveBeenCalledOnce();
   globalThis.__tvKey("ok", 0);
   await pass(2);
   expect(C.playLive).toHaveBeenCalledExactlyOnceWith(tf1, [tf1]);
@@ -109,6 +111,21 @@ test("two for the same hour are asked about one after the other, and neither for
   expect(asked()).toBe("« Le match » commence maintenant sur M6");
   await pass(1.5);
   expect([asked(), notify.mock.calls.length]).toEqual([undefined, 2]);
+});
+
+test("who watches has the time to read each of two for the same hour", async () => {
+  C.isPlaying = () => true;
+  toggleReminder(tf1, show("Le film", 5));
+  await pass(0.01);
+  toggleReminder(m6, show("Le match", 5));
+  const told: number[] = [];
+  playerState.mockImplementation(() => told.push(Date.now()));
+  await pass(1);
+  expect(playerState.mock.calls.map(([note]) => JSON.parse(note).msg)).toEqual([
+    expect.stringContaining("« Le film »"),
+    expect.stringContaining("« Le match »"),
+  ]);
+  expect(told[1]! - told[0]!).toBeGreaterThanOrEqual(10_000);
 });
 
 test("a clock that is hours ahead for a moment announces nothing and forgets nothing", async () => {

@@ -83,7 +83,10 @@ function message({ s, t }: Reminder, c?: CatalogItem): string {
   return `« ${asIs(t)} » commence ${when}${c ? ` sur ${asIs(nameOf(c))}` : ""}`;
 }
 
-/** Announces one programme. It waits for the answer when it asks. */
+/** A note is left alone for so long, ms: the next one would take its place. */
+const NOTE = 10_000;
+
+/** Announces one programme. It waits for the answer when it asks, and else until the note was read. */
 async function announce(r: Reminder): Promise<void> {
   const { appx } = globalThis;
   // The short list of a start has few channels.
@@ -97,17 +100,26 @@ async function announce(r: Reminder): Promise<void> {
 
   // An OK that was meant for something else must not answer: it may also start a video.
   if (c && !C.isPlaying?.()) await Promise.race([whenIdle(1500), sleep(10_000)]);
+  // Nobody sees what comes up behind the dark clock.
+  C.wake?.();
   // Whoever watches sees nothing of the page. A reminder was asked for: it shows over a film, too.
   if (C.isPlaying?.()) {
     const there = !c || C.curId?.() === c.id;
-    return tellPlayer({
+    tellPlayer({
       note: true,
       msg: there ? body : `${body} · Menu › Guide TV pour y aller`,
       long: true,
     });
+    return sleep(NOTE);
   }
-  if (!c) return toast(body, "info", 8000);
-  if (depth() > 1 || !handsOff()) return toast(`${body} · Menu › Guide TV pour y aller`, "info", 10_000);
+  if (!c) {
+    toast(body, "info", 8000);
+    return sleep(NOTE);
+  }
+  if (depth() > 1 || !handsOff()) {
+    toast(`${body} · Menu › Guide TV pour y aller`, "info", 10_000);
+    return sleep(NOTE);
+  }
   const entries = [
     { l: `Regarder ${asIs(nameOf(c))}`, icon: "play", v: true },
     { l: "Plus tard", icon: "x", v: false },

@@ -11,7 +11,7 @@ import { addSource, D, S, setOpt } from "./data";
 import { installPlay } from "./main/play";
 import { details } from "./main/sheet";
 import { installTitles } from "./main/titles";
-import { trailerPlayer } from "./trailers";
+import { trailerPlayer, trailersOf } from "./trailers";
 import { $, $$, back, depth, Screen, setBase, VList } from "./ui";
 
 const { h, p } = inject("provider").account;
@@ -228,3 +228,23 @@ test.each([true, false])(
     void setOpt("autoTrailer", true);
   },
 );
+
+test("when all trailers of a title are gone from their site, others are looked for at once", async () => {
+  await world.fail({ how: "player", error: 100 });
+  const gone = [0, 1, 2, 3].map(video);
+  yt.mockResolvedValue(gone);
+  expect((await trailersOf(PHARE())).map((t) => t.id)).toEqual(gone.map((v) => v.id));
+  yt.mockImplementation(async () => {
+    await world.heal();
+    return [...gone, video(5)];
+  });
+  void setOpt("autoTrailer", false);
+  details(PHARE());
+  for (let i = shown().indexOf("Bande-annonce"); i > 0; i--) press("right");
+  press("ok");
+  await vi.waitUntil(
+    () => $(".trl:not([inert]):not(.wait):not(.bad)") && $(".trl .sub")!.textContent!.includes("VF 5"),
+  );
+  expect(Object.values(S.trc!)).toContainEqual(expect.objectContaining({ L: [entry(video(5))] }));
+  void setOpt("autoTrailer", true);
+});

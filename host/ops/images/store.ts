@@ -6,13 +6,19 @@ import { makeFolder, put } from "../../files";
 
 interface Kept {
   size: number;
-  /** Last use, as the file's date tells it to the next start. */
+  /** Last use and download, as the file's two dates tell them to the next start. */
   at: number;
+  got: number;
   /** It was read or written since this start: a power cut leaves empty files, and others full of zeros. */
   sound?: true;
+  /** When a newer one was last looked for. */
+  asked?: number;
 }
 
 const fileOf = (url: string) => createHash("sha256").update(url).digest("hex").slice(0, 40);
+
+/** A provider may put another picture at the same address. */
+const OLD = 30 * DAY;
 
 /** How full it may be, as a part of what is allowed, after making room. */
 const TRIMMED = 0.9;
@@ -36,7 +42,7 @@ export function openStore(folder: string, isPicture: (file: Buffer) => boolean =
         names.slice(i, i + 64).map(async (name) => {
           if (!/^[0-9a-f]{40}$/.test(name)) return rm(join(folder, name), { force: true });
           const s = await stat(join(folder, name)).catch(() => undefined);
-          if (s) found.push([name, { size: s.size, at: s.mtimeMs }]);
+          if (s) found.push([name, { size: s.size, at: Math.max(s.atimeMs, s.mtimeMs), got: s.mtimeMs }]);
         }),
       );
     }
@@ -91,9 +97,17 @@ export function openStore(folder: string, isPicture: (file: Buffer) => boolean =
       kept.set(name, one);
       if (Date.now() - one.at > DAY) {
         one.at = Date.now();
-        utimes(join(folder, name), new Date(), new Date()).catch(() => {});
+        utimes(join(folder, name), new Date(), new Date(one.got)).catch(() => {});
       }
       return load(name, one);
+    },
+    /** Whether a picture that is here is to be fetched anew. Whatever comes of that, it is so again a day later only. */
+    isOld(url: string): boolean {
+      const one = kept.get(fileOf(url));
+      const now = Date.now();
+      if (!one || now - one.got < OLD || now - (one.asked ?? 0) < DAY) return false;
+      one.asked = now;
+      return true;
     },
     async write(url: string, picture: Buffer): Promise<void> {
       await ready;
@@ -103,7 +117,8 @@ export function openStore(folder: string, isPicture: (file: Buffer) => boolean =
       await put(join(folder, name), picture, false);
       bytes += picture.length - (kept.get(name)?.size ?? 0);
       kept.delete(name);
-      kept.set(name, { size: picture.length, at: Date.now(), sound: true });
+      const now = Date.now();
+      kept.set(name, { size: picture.length, at: now, got: now, sound: true });
       await trim();
     },
     async clear(): Promise<void> {

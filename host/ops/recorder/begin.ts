@@ -23,12 +23,15 @@ interface Around {
   shares: ReturnType<typeof makeShares>;
 }
 
-/** Opens the file of an earlier run after its last whole packet. */
-export async function reopen({ file, vod }: Begun): Promise<{ tape: Tape; away: number }> {
+/** Opens the file of an earlier run, or one with such `marks`, after its last whole packet. */
+export async function reopen(
+  { file, vod }: Begun,
+  marks?: ReturnType<Tape["marksFrom"]>,
+): Promise<{ tape: Tape; away: number }> {
   const reach = async () => ({ ...(await stat(file)), handle: await open(file, "r+") });
   const { size, mtimeMs, handle } = await askFolder(dirname(file), reach, (late) => late.handle.close());
   const whole = vod ? size : size - (size % 188);
-  return { tape: makeTape(file, handle, whole), away: Math.max(0, Date.now() - mtimeMs) };
+  return { tape: makeTape(file, handle, whole, marks), away: Math.max(0, Date.now() - mtimeMs) };
 }
 
 /** Its file, with what it has in common with the recording `before` it on the channel. */
@@ -53,8 +56,8 @@ export async function prepare(
   const shared = before && (await shares.take(o.id, before.tape));
   if (shared) {
     await handle.close();
-    await rename(shared, file).catch(() => rm(shared, { force: true }));
-    const { tape } = await reopen(begun);
+    await rename(shared.file, file).catch(() => rm(shared.file, { force: true }));
+    const { tape } = await reopen(begun, shared.marks);
     if (tape.size) return [begun, tape];
     await tape.close();
   }

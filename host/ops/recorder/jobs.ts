@@ -314,7 +314,7 @@ export function makeJobs({ host, library, memory, clock, running, tell, warn, re
     /** What a channel's recording receives, from a little while ago on. */
     follow(id: string, gone: AbortSignal): AsyncGenerator<Buffer> | undefined {
       const job = running.get(id);
-      return job && !job.begun.vod ? job.tape.follow(LEAD, gone) : undefined;
+      return job && !job.begun.vod ? job.tape.follow(job.tape.since(LEAD), gone) : undefined;
     },
 
     /** Ends what is over: timers don't count while the machine sleeps. What was planned goes by the clock on the wall. */

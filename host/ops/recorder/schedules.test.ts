@@ -150,6 +150,17 @@ test("the clock on the wall counts, over the change to summer time and back", ()
   const monday = { s: at("2026-03-08T23:58"), e: at("2026-03-09T01:02"), ps: at("2026-03-09T00:00") };
   expect(comingOcc(friday, "wd", at("2026-03-06T12:00"))).toEqual(monday);
   expect(comingOcc(friday, "wd", at("2026-03-09T12:00")).ps).toBe(at("2026-03-10T00:00"));
+  // Its margin begins in the hour that is missing in one night, and comes twice in the other.
+  for (const [day, next] of [
+    ["2026-03-28", "2026-03-29"],
+    ["2026-10-24", "2026-10-25"],
+  ]) {
+    const three = (on: string) => {
+      const ps = at(`${on}T03:00`);
+      return { s: ps - 5 * MINUTE, e: ps + 65 * MINUTE, ps };
+    };
+    expect(nextOcc(three(day!), "day")).toEqual(three(next!));
+  }
   // There is no half past two in the night of the change.
   const moved = nextOcc({ s: at("2026-03-28T02:30"), e: at("2026-03-28T03:00") }, "day");
   expect(moved.s).toBe(at("2026-03-29T03:30"));

@@ -8,6 +8,8 @@ import type { Tape } from "./tape";
 interface Share {
   file: string;
   tape: Tape;
+  /** Where in that its copy begins. */
+  from: number;
   gone: AbortController;
   whole: Promise<boolean>;
   /** When somebody last waited for it. */
@@ -48,20 +50,27 @@ export function makeShares() {
       void drop(id);
       const file = join(dirname(tape.file), `${ASIDE}${Date.now().toString(36)}.part`);
       const gone = new AbortController();
-      const whole = pipeline(tape.follow(ms, gone.signal), createWriteStream(file, { flags: "wx" })).then(
+      const from = tape.since(ms);
+      const whole = pipeline(tape.follow(from, gone.signal), createWriteStream(file, { flags: "wx" })).then(
         () => true,
         () => rm(file, { force: true }).then(() => false),
       );
-      all.set(id, { file, tape, gone, whole, wanted });
+      all.set(id, { file, tape, from, gone, whole, wanted });
     },
 
-    /** The copy of what `tape` had in common with its successor, when all of it is there. */
-    async take(id: string, tape: Tape): Promise<string | undefined> {
+    /**
+     * The copy of what `tape` had in common with its successor, when all of it is there. `marks` tell when that came: the
+     * one after next may want a part of it too.
+     */
+    async take(
+      id: string,
+      tape: Tape,
+    ): Promise<{ file: string; marks: ReturnType<Tape["marksFrom"]> } | undefined> {
       const share = all.get(id);
       if (share?.tape !== tape) return void (await drop(id));
       const whole = await share.whole;
       all.delete(id);
-      return whole ? share.file : undefined;
+      return whole ? { file: share.file, marks: tape.marksFrom(share.from) } : undefined;
     },
   };
 }

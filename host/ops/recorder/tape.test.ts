@@ -2,7 +2,11 @@ import { mkdtempSync, readFileSync, rmSync, truncateSync } from "node:fs";
 import { open } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { type Past, prepare } from "./begin";
+import type { Library } from "./library";
+import type { Memory } from "./memory";
+import { makeShares } from "./shares";
 import { makeTape } from "./tape";
 
 test("a disk that was taken out is written again once it is back, after what it still has", async () => {
@@ -18,5 +22,40 @@ test("a disk that was taken out is written again once it is back, after what it 
   await tape.write(packet("e"));
   await tape.close();
   expect(readFileSync(file).equals(Buffer.concat([packet("a"), packet("e")]))).toBe(true);
+  rmSync(dir, { recursive: true });
+});
+
+test("of programmes in a row that are shorter than their margins, each has its beginning and little more", async () => {
+  const dir = mkdtempSync(join(tmpdir(), "vyn-tape-"));
+  const create = async (name: string) => {
+    const file = join(dir, name);
+    return [file, await open(file, "wx+")] as const;
+  };
+  const shares = makeShares();
+  const around = {
+    library: { create } as unknown as Library,
+    memory: { begun: [] } as unknown as Memory,
+    shares,
+  };
+  let minute = 0;
+  const now = vi.spyOn(performance, "now").mockImplementation(() => minute * 60_000);
+  const begins: number[] = [];
+  let before: Past | undefined;
+  // Every 25 minutes one begins, and each ends 30 minutes late.
+  for (const from of [0, 25, 50, 75]) {
+    const wish = { id: "c", url: "http://tv.test/1", name: String(from), from: from + 1 };
+    const [{ file }, tape] = await prepare(around, wish, dir, 0, before);
+    for (; minute < from + 55; minute++) {
+      const next = from + 25;
+      if (minute >= next) shares.begin("c", tape, (minute - next) * 60_000);
+      await tape.write(Buffer.alloc(188, minute));
+    }
+    await tape.close();
+    before = { file, tape, at: 0 };
+    begins.push(from - readFileSync(file)[0]!);
+  }
+  now.mockRestore();
+  // Players want a few parts in advance.
+  for (const early of begins) expect([0, 1, 2, 3]).toContain(early);
   rmSync(dir, { recursive: true });
 });

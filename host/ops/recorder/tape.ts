@@ -20,6 +20,9 @@ export async function spare(folder: string, bytes = 0): Promise<void> {
     throw Object.assign(new Error("disque plein"), { code: "ENOSPC", free });
 }
 
+/** Where in the file something stands that came at this time, on the clock of `performance`. */
+type Mark = [at: number, size: number];
+
 /** A file that is being received. */
 export interface Tape {
   readonly file: string;
@@ -36,15 +39,17 @@ export interface Tape {
   close(): Promise<void>;
   /** Where the last `ms` begin, or a little before. */
   since(ms: number): number;
-  /** What was received in the last `ms` and all that still comes, until the file is complete. */
-  follow(ms: number, gone: AbortSignal): AsyncGenerator<Buffer>;
+  /** When what a copy from `place` on holds came. */
+  marksFrom(place: number): Mark[];
+  /** What stands from `place` on and all that still comes, until the file is complete. */
+  follow(place: number, gone: AbortSignal): AsyncGenerator<Buffer>;
 }
 
-/** Goes on with a file after its first `size` bytes. */
-export function makeTape(file: string, handle: FileHandle, size = 0): Tape {
+/** Goes on with a file after its first `size` bytes. `earlier`: when those came, as far as that is known. */
+export function makeTape(file: string, handle: FileHandle, size = 0, earlier: readonly Mark[] = []): Tape {
   const grown = new EventEmitter().setMaxListeners(0);
   /** Where each second began. */
-  const marks: [at: number, size: number][] = [[performance.now(), size]];
+  const marks: Mark[] = [...earlier.filter(([, place]) => place < size), [performance.now(), size]];
   let at = performance.now();
   let looked = size;
   let closed = false;
@@ -69,6 +74,10 @@ export function makeTape(file: string, handle: FileHandle, size = 0): Tape {
   return {
     file,
     since,
+    marksFrom(place) {
+      const first = marks.findLastIndex(([, size]) => size <= place);
+      return marks.slice(Math.max(0, first)).map(([at, size]) => [at, Math.max(0, size - place)]);
+    },
     get size() {
       return size;
     },
@@ -114,10 +123,10 @@ export function makeTape(file: string, handle: FileHandle, size = 0): Tape {
       await handle.close();
       grown.emit("more");
     },
-    async *follow(ms, gone) {
+    async *follow(place, gone) {
       const reader = await open(file);
       try {
-        for (let place = since(ms); !gone.aborted; ) {
+        while (!gone.aborted) {
           const length = Math.min(size - place, 256 << 10);
           if (length > 0) {
             const { bytesRead, buffer } = await reader.read(Buffer.allocUnsafe(length), 0, length, place);

@@ -11,6 +11,7 @@ import {
 } from "../../js/lib/trailer";
 import { trGet, trKey, trPut } from "../../js/lib/trcache";
 import { S, save } from "../../js/store";
+import { isGone } from "./ytframe";
 
 /* The trailers of a title for both faces: looked for once, and kept on the device. */
 
@@ -58,11 +59,20 @@ const MOST = 200;
 const found = new Map<string, TrailerList>();
 const once = together<TrailerList>();
 
+/** Those that may still be played. */
+const left = (list: TrailerList): TrailerList =>
+  list.some(isGone)
+    ? Object.assign(
+        list.filter((t) => !isGone(t)),
+        { orig: list.orig },
+      )
+    : list;
+
 async function search(sought: Sought, key: string): Promise<TrailerList> {
   const { title, year, serie } = sought;
   const { getText, getJson } = ways;
   const hint = await hintsOf(sought).catch(() => null);
-  const list = await findTrailers({
+  const all = await findTrailers({
     title,
     year,
     serie,
@@ -72,18 +82,24 @@ async function search(sought: Sought, key: string): Promise<TrailerList> {
     ...(getJson && { getJson }),
     ...(globalThis.yt && { yt: globalThis.yt }),
   });
+  const list = left(all);
   // The catalogue's search then finds the title by its original name too.
   const learned = !!list.orig && noteOrig(S, title, list.orig);
   if (list.length) hold(found, key, list, MOST);
+  // What was known is no longer to be had.
+  if (!list.length && S.trc) delete S.trc[key];
   if (trPut(S, key, list) || learned) save();
   return list;
 }
 
-/** The trailers of a title, the best first. None isn't remembered: the next call looks again. It never rejects. */
+/**
+ * The trailers of a title, the best first. None isn't remembered: the next call looks again, as it does when all of them
+ * are gone from their site. It never rejects.
+ */
 export async function seekTrailers(sought: Sought): Promise<TrailerList> {
   const key = trKey(sought.title, sought.year, sought.serie);
-  const known = found.get(key) ?? trGet(S, key);
-  if (!known) return once(key, () => search(sought, key));
+  const known = left(found.get(key) ?? trGet(S, key) ?? []);
+  if (!known.length) return once(key, () => search(sought, key));
   hold(found, key, known, MOST);
   return known;
 }

@@ -37,6 +37,12 @@ export function embedUrl(id: string, own: Record<string, string | number> = {}):
   );
 }
 
+/** Videos that failed by themselves since the start. */
+const gone = new Set<string>();
+
+/** Whether its site no longer has this video, or can't play it: another one does better. */
+export const isGone = ({ id }: { id: string }): boolean => gone.has(id);
+
 export type PlayerState = "idle" | "ended" | "playing" | "paused" | "buffering";
 const STATES: Record<string, PlayerState> = {
   "-1": "idle",
@@ -84,7 +90,7 @@ export class YtFrame {
   /** Loads an address of `embedUrl` in place of what `box` holds. `id` names the page's side in the messages. */
   constructor(
     box: Element,
-    src: string,
+    private readonly src: string,
     private readonly id: string,
     private readonly on: FrameEvents,
     { every = 400, patience = 15_000 }: FrameOptions = {},
@@ -150,6 +156,8 @@ export class YtFrame {
   }
 
   private fail(why: FrameFailure): void {
+    const [, video] = /\/embed\/([^?]+)/.exec(this.src) ?? [];
+    if (why === "broken" && video) gone.add(decodeURIComponent(video));
     this.stop();
     this.on.failed?.(why);
   }

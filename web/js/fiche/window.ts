@@ -1,4 +1,4 @@
-import { embedUrl, FRENCH_CAPTIONS, YtFrame } from "../../common/titles/ytframe";
+import { embedUrl, FRENCH_CAPTIONS, isGone, YtFrame } from "../../common/titles/ytframe";
 import { ccTrackFor, isVF, type TrailerEntry } from "../lib/trailer";
 import type { CatalogItem } from "../types/catalog";
 import { openDlg } from "../ui";
@@ -87,10 +87,14 @@ function elsewhere({ id, title }: TrailerEntry): void {
   $(".btn", box())!.onclick = () => openPage(`https://www.youtube.com/watch?v=${encodeURIComponent(id)}`);
 }
 
-function play(list: readonly TrailerEntry[], i = 0): void {
+/** `again` looks for others when none of the list is to be had any more. */
+function play(list: readonly TrailerEntry[], again: () => unknown, i = 0): void {
   frame?.stop();
   const trailer = list[i];
-  if (!trailer) return elsewhere(list[0]!);
+  if (!trailer) {
+    const there = list.find((one) => !isGone(one));
+    return there ? elsewhere(there) : void again();
+  }
   show(
     html`<div id="trV"></div><p><b translate="no">${trailer.title}</b> – ${versionOf(trailer)}</p>`,
     button("trF", "Plein écran", "full"),
@@ -113,7 +117,7 @@ function play(list: readonly TrailerEntry[], i = 0): void {
       },
       state: (state) => state === "playing" && void captions(player, trailer),
       // A player that is silent from the start can't be reached: no other trailer would do better.
-      failed: (why) => (why === "silent" && !i ? elsewhere(trailer) : play(list, i + 1)),
+      failed: (why) => (why === "silent" && !i ? elsewhere(trailer) : play(list, again, i + 1)),
     },
     { patience: 12_000 },
   );
@@ -134,7 +138,7 @@ export async function trailer(tt: string, yr: string, serie: boolean, c?: Catalo
 
   const list = await trailersFor(tt, yr, serie, c);
   if (mine !== turn) return;
-  if (list.length) return play(list);
+  if (list.length) return play(list, () => trailer(tt, yr, serie, c));
   const { orig } = list;
   show(html`<div class="empty">${ic("film", 40)}<b>Aucune bande-annonce trouvée</b>
     <p>${tt}${yr && ` (${yr})`}${orig && ` · titre original : ${orig}`}</p>

@@ -63,7 +63,7 @@ export function classify(pixels: ArrayLike<number>, w: number, h: number, ratio 
 
 // Logos on the page
 
-const KEY = "vynLogoTone";
+export const LOOKS_KEY = "vynLogoTone";
 const TILE = ".lg, .bn-lg";
 const SIZE = 16;
 
@@ -85,7 +85,7 @@ let surface: CanvasRenderingContext2D | undefined;
 
 function restore(): void {
   try {
-    looks = new Map(JSON.parse(localStorage.getItem(KEY) ?? "[]"));
+    looks = new Map(JSON.parse(localStorage.getItem(LOOKS_KEY) ?? "[]"));
   } catch {
     // Damaged: the logos are measured again.
   }
@@ -96,7 +96,7 @@ function save(): void {
   // A picture that is its own address would fill the storage.
   const kept = [...looks].filter(([src]) => !src.startsWith("data:")).slice(-3000);
   try {
-    localStorage.setItem(KEY, JSON.stringify(kept));
+    localStorage.setItem(LOOKS_KEY, JSON.stringify(kept));
   } catch {
     // Full: the looks stay in memory.
   }

@@ -8,20 +8,19 @@ type Times = Pick<RecordingPlan, "s" | "e" | "ps" | "clock">;
 const clockOf = (d: Date): number => 60 * d.getHours() + d.getMinutes();
 
 /**
- * When a repeated recording comes next: at the same hours of the clock on the wall, and as long as before. Its day is
- * that of the programme: the margin may begin the evening before.
+ * When a repeated recording comes next: at the same hours of the clock on the wall, and as long as before. Day and hour
+ * are those of the programme: the margin may begin the evening before, or before the clock is changed.
  */
-export function nextOcc({ s, e, ps, clock = clockOf(new Date(s)) }: Times, rep: Repeat): Times {
-  const next = new Date(s);
-  const day = new Date(ps ?? s);
-  do for (const d of [next, day]) d.setDate(d.getDate() + (rep === "week" ? 7 : 1));
-  while (rep === "wd" && day.getDay() % 6 === 0);
+export function nextOcc({ s, e, ps, clock = clockOf(new Date(ps ?? s)) }: Times, rep: Repeat): Times {
+  const next = new Date(ps ?? s);
+  do next.setDate(next.getDate() + (rep === "week" ? 7 : 1));
+  while (rep === "wd" && next.getDay() % 6 === 0);
   next.setHours(0, clock);
-  const start = next.getTime();
+  const start = next.getTime() - (ps ?? s) + s;
   return {
     s: start,
     e: start + e - s,
-    ...(ps && { ps: start + ps - s }),
+    ...(ps && { ps: next.getTime() }),
     clock: clockOf(next) === clock ? undefined : clock,
   };
 }

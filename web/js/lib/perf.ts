@@ -67,7 +67,7 @@ const SUMMED = [
   "trPlay",
 ] as const;
 
-const KEY = "vynPerf";
+export const PERF_KEY = "vynPerf";
 const SLOW_FRAME = 90;
 /** Where the browser tells of slow frames, one in so many ms shows how the others do. */
 const SAMPLE = 300;
@@ -100,7 +100,7 @@ function journal(): Journal {
   if (kept) return kept;
   kept = { times: new Map(), jank: [], notes: {} };
   try {
-    const stored: unknown = JSON.parse(localStorage.getItem(KEY) ?? "{}");
+    const stored: unknown = JSON.parse(localStorage.getItem(PERF_KEY) ?? "{}");
     if (!isBag(stored)) return kept;
     const { __jank, __mk, ...times } = stored;
     if (Array.isArray(__jank)) kept.jank = __jank.filter(isBag) as unknown as JankEntry[];
@@ -120,7 +120,7 @@ function saveLater(): void {
     if (jank.length) stored["__jank"] = jank;
     if (Object.keys(notes).length) stored["__mk"] = notes;
     try {
-      localStorage.setItem(KEY, JSON.stringify(stored));
+      localStorage.setItem(PERF_KEY, JSON.stringify(stored));
     } catch {
       // Full: the values stay in memory.
     }

@@ -85,7 +85,7 @@ async function look(): Promise<void> {
   }
   // A clock that was put back has another time for what began too early.
   for (const plan of S.sch) if (plan.s > now) met.delete(plan.id);
-  const due = S.sch.filter((p) => p.s <= now && p.e > now);
+  const due = S.sch.filter((p) => p.s <= now && p.e > now).sort((a, b) => a.s - b.s);
   for (const plan of due) {
     // What an earlier run couldn't start has another chance.
     if (!met.has(plan.id) && !isRecording(plan.cid)) plan.on = 0;

@@ -1,6 +1,9 @@
 import { tell } from "../changes";
+import { LOOKS_KEY } from "../lib/logotone";
 import type { Bag } from "../lib/objects";
 import { packList, packMap, packState } from "../lib/packkeys";
+import { PERF_KEY } from "../lib/perf";
+import { SNAP_KEY } from "../lib/snapshot";
 import { finish } from "../lib/steps";
 import { inTurns, nextTurn } from "../pacing";
 import type { Source } from "../types/catalog";
@@ -37,6 +40,9 @@ const CACHES = [
   "tcoll",
   "pop",
 ] as const;
+
+/** Entries beside the state that the device makes anew by itself. */
+const ASIDE = [LOOKS_KEY, SNAP_KEY, PERF_KEY];
 
 /** The form in which a password or key rests: wrapped, when the host can and the user wants it. */
 export const encPw = (p: string): string => (opt("encrypt") ? wrap(p) : p);
@@ -176,6 +182,7 @@ async function writeInTurns(): Promise<void> {
  */
 export function saveNow(): boolean {
   if (!mine()) return false;
+  const aside = new Map<string, string | null>();
   const steps = [
     () => {},
     () => {
@@ -183,7 +190,10 @@ export function saveNow(): boolean {
       for (const k of CACHES)
         if (state[k] && typeof state[k] === "object") state[k] = Array.isArray(state[k]) ? [] : {};
     },
-    () => localStorage.removeItem(BROKEN),
+    () => {
+      for (const k of ASIDE) aside.set(k, localStorage.getItem(k));
+      for (const k of [BROKEN, ...ASIDE]) localStorage.removeItem(k);
+    },
   ];
   for (const makeRoom of steps) {
     try {
@@ -192,6 +202,10 @@ export function saveNow(): boolean {
       return true;
     } catch {}
   }
+  // It was in vain. A state that only the database has room for would take them away with every change.
+  try {
+    for (const [k, text] of aside) if (text !== null) localStorage.setItem(k, text);
+  } catch {}
   void tellLost();
   return false;
 }

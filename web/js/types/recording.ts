@@ -62,7 +62,7 @@ export interface RecordingPlan {
   /** The rule that made it. */
   rule?: string;
   rep?: Repeat;
-  /** Its minute of the day, while a change to summer time has moved it from there. */
+  /** The minute of the day when its programme begins, while a change to summer time has moved it from there. */
   clock?: number | undefined;
 }
 

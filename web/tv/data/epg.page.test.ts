@@ -11,6 +11,7 @@ import type { GuideMaps, Programme } from "../../js/types/guide";
 import { D, lockHook, reindex } from "./catalog";
 import {
   ensureShort,
+  epgEndOf,
   epgOf,
   epgRange,
   epgSearch,
@@ -113,6 +114,8 @@ it("finds out that the guide is an hour late, and fills its gaps from the provid
   const lone = { ...known, id: "lone", name: "Chaîne locale", tvg: "" };
   await new Promise<void>((done) => ensureShort(lone, done));
   expect(nowOf(lone)).toMatchObject({ s: exact!.s, t: exact!.t });
+  // A new guide is no help against the end of the provider's own list.
+  expect([epgEndOf(lone), epgEndOf(known) > Date.now()]).toEqual([0, true]);
 
   const { tvg } = channels.find((c) => nowOf(c) && nowOf(c)!.t !== exact!.t)!;
   const wrong = { ...known, id: "wrong", tvg };

@@ -1,6 +1,6 @@
 import { type Begun, begun, begunOf, goOn, watched as watchedOf } from "../../common/home/begun";
 import { dateFavs } from "../../common/marks/favourites";
-import { cachedInfo, sheetIn, sigOf } from "../../common/titles/infocache";
+import { cachedInfo, sheetIn, sheetKey } from "../../common/titles/infocache";
 import type { WatchedEntry } from "../../common/titles/recs";
 import { hear, tell } from "../../js/changes";
 import { readSeasons } from "../../js/lib/episodes";
@@ -240,7 +240,7 @@ export async function vodInfo(c: CatalogItem): Promise<Row | null> {
     const { info } = sheetIn("v", await get(url, "j", 20 * SECOND));
     return isRow(info) ? info : null;
   };
-  return cachedInfo("v", `${c.id}:${sigOf(src)}`, ask).catch(() => null);
+  return cachedInfo("v", sheetKey(c, src), ask).catch(() => null);
 }
 
 /** The address of an episode. A changed password holds for those that were told before, too. */
@@ -268,6 +268,6 @@ export async function seriesInfo(c: CatalogItem, anew = false): Promise<SeriesIn
       seasons: seasonsOf(answer, streamsAt(src, "series")),
     };
   };
-  const id = `${c.id}:${sigOf(src)}`;
+  const id = sheetKey(c, src);
   return anew ? cachedInfo.anew("s", id, ask) : cachedInfo("s", id, ask, false);
 }

@@ -334,6 +334,8 @@ test("sheets of films and series stay readable while the provider is away", asyn
   await provider.fail({ how: "refuse", status: 403, user: u });
   expect(await vodInfo(film)).toMatchObject({ duration_secs: expect.any(Number) });
   expect((await seriesInfo(serie))!.seasons).toEqual(seasons);
+  // Another title bears that number now: what the one before was is no answer.
+  expect(await vodInfo({ ...film, name: "Un autre" })).toBeNull();
   expect(await vodInfo(D.film[1]!)).toBeNull();
   await expect(seriesInfo(D.serie[1]!)).rejects.toThrow("accès refusé");
 });

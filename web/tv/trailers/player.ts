@@ -3,6 +3,7 @@ import {
   embedUrl,
   FRENCH_CAPTIONS,
   type FrameFailure,
+  isGone,
   type PlayerState,
   YtFrame,
 } from "../../common/titles/ytframe";
@@ -55,6 +56,7 @@ class TrailerPlayer extends Layer {
   constructor(
     private readonly name: string,
     private readonly list: readonly TrailerEntry[],
+    private readonly again?: () => unknown,
   ) {
     super(
       "trl",
@@ -162,17 +164,21 @@ class TrailerPlayer extends Layer {
 
   private fail(why: keyof typeof FAILURES): void {
     if (++this.fails < TRIES && this.list[this.k + 1]) return this.go(1);
+    if (this.again && this.list.every(isGone)) {
+      popLayer(this);
+      return void this.again();
+    }
     this.failed = true;
     draw($(".fail > p", this.el)!, FAILURES[why]);
     this.look("bad");
   }
 
   private go(step: 1 | -1): void {
-    const { name, list } = this;
+    const { name, list, again } = this;
     // Bedtime has begun: an adult may go on, as with films.
     if (C.barred?.()) {
       popLayer(this);
-      C.gate?.(() => trailerPlayer(name, list));
+      C.gate?.(() => trailerPlayer(name, list, again));
       return;
     }
     const { length } = list;
@@ -235,7 +241,10 @@ class TrailerPlayer extends Layer {
   }
 }
 
-/** Plays trailers over the whole screen, the first of them first. `name`: the title that they are of. */
-export function trailerPlayer(name: string, list: readonly TrailerEntry[]): void {
-  if (list.length) pushLayer(new TrailerPlayer(name, list));
+/**
+ * Plays trailers over the whole screen, the first of them first. `name`: the title that they are of. `again` looks for
+ * others once all of these turned out to be gone.
+ */
+export function trailerPlayer(name: string, list: readonly TrailerEntry[], again?: () => unknown): void {
+  if (list.length) pushLayer(new TrailerPlayer(name, list, again));
 }

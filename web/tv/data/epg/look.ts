@@ -57,10 +57,13 @@ export function pastOf(c: CatalogItem): Programme[] {
   return shown(list.filter((p) => p.e <= now && p.s >= since));
 }
 
-/** When the channel's known programmes end; 0 without any. */
+/**
+ * When the programmes end that the guide has of the channel; 0 without any. The provider's short list always ends soon,
+ * and no new guide makes it longer.
+ */
 export function epgEndOf(c: CatalogItem): number {
-  const list = rawEpg(c);
-  return list.length ? shownTime(list[list.length - 1]!.e, eo()) : 0;
+  const last = guideList(c)?.at(-1);
+  return last ? shownTime(last.e, eo()) : 0;
 }
 
 /** Programmes of the next 7 days by their title, soonest first. */

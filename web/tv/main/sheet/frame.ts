@@ -206,7 +206,7 @@ export abstract class Sheet extends Layer {
     toast("Recherche de la bande-annonce…");
     const list = await trailersOf(this.c);
     if (!isTop(this) || C.isPlaying?.()) return;
-    if (list.length) trailerPlayer(titleOf(this.c), list);
+    if (list.length) trailerPlayer(titleOf(this.c), list, () => this.search());
     else toast("Aucune bande-annonce trouvée", "warn");
   }
 
