@@ -16,6 +16,14 @@ test("a planned recording that takes the connection is shown in exchange, and no
   await import("./popout");
 
   expect(read($("#name"))).toBe("Une");
+  // What somebody types into the address bar has passed no lock: only the application opens titles here.
+  const typed = async (by: unknown) => {
+    vi.stubGlobal("opener", by);
+    location.hash = encodeURIComponent(JSON.stringify({ ...item, name: by ? "Une" : "Nuit" }));
+    await vi.waitFor(() => expect(location.hash).toBe(""));
+    return read($("#name"));
+  };
+  expect([await typed(null), await typed(window)]).toEqual(["", "Une"]);
   const yields = () => {
     crowded({ id: "x2", name: "Nuit", of: "moi" });
     return [read($("#msg")), $("#msg button") && read($("#msg button"))];

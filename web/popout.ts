@@ -23,12 +23,12 @@ function store(key: string, value: string): void {
 }
 
 /**
- * What this window was opened for. It leaves the address, where everybody would read the subscription's password, and
- * stays at hand for a reload.
+ * What the application opened this window for: an address that somebody typed has passed no lock. It leaves the address,
+ * where everybody would read the subscription's password, and stays at hand for a reload.
  */
 function given(): Partial<PopoutItem> {
   try {
-    const text = decodeURIComponent(location.hash.slice(1));
+    const text = opener && decodeURIComponent(location.hash.slice(1));
     const item = text ? JSON.parse(text) : history.state;
     history.replaceState(item, "", location.pathname);
     return item ?? {};

@@ -1,7 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { click, desktop, item, reset, texts } from "../../test/desktop";
-import { provide } from "./app/ctx";
+import { ctx, provide } from "./app/ctx";
 import { st } from "./app/state";
 import { isPlaying, player } from "./app/video";
 import { addChannel, close, count, isOpen } from "./multiview";
@@ -133,14 +133,11 @@ test("who leaves finds the player as it was, unless he has taken that out", asyn
 });
 
 test("what the user may not watch alone he may not watch here", async () => {
-  provide({ kidsGate: async (c) => c !== un, unlock: async () => false, lockActive: () => true });
-  S.lock = ["Infos"];
-  reset({ ch: channels, lock: ["Infos"] });
-  await add(deux);
-  provide({ lockActive: () => false });
-  await add(un);
-  expect(count()).toBe(0);
-  provide({ kidsGate: async () => true, unlock: async () => true, lockActive: () => false });
+  const { mayWatch } = ctx;
+  provide({ mayWatch: async (c) => c !== un });
+  await add(un, deux);
+  expect(names()).toEqual(["Deux"]);
+  provide({ mayWatch });
 });
 
 test("a host with a player of its own gets the whole list, a portal's references resolved", async () => {

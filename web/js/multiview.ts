@@ -21,7 +21,7 @@ import { $, draw, html, ic, initials, insert, type Markup, make, nameLine } from
 
 /* Several channels at once, one of them with sound: in the page, or in the host's own player where there is one. */
 
-type Shell = Pick<Offered, "kidsGate" | "pickChannel" | "play" | "setEpCtx" | "stopPlayer" | "unlock">;
+type Shell = Pick<Offered, "mayWatch" | "pickChannel" | "play" | "setEpCtx" | "stopPlayer">;
 
 let shell: Shell;
 
@@ -233,8 +233,7 @@ async function showNative(c: CatalogItem): Promise<void> {
 /** Adds a channel, and shows them all. Whoever may not watch it alone may not watch it here. */
 export async function addChannel(c: CatalogItem): Promise<void> {
   if (!isLive(c) || isSep(c) || lockShown()) return;
-  if (catalogue.hiddenByLock(c) && !(await shell.unlock())) return;
-  if (!(await shell.kidsGate(c))) return;
+  if (!(await shell.mayWatch(c))) return;
   if (globalThis.appx?.mvOpen && opt("andEngine") !== "web") await showNative(c);
   else show(c);
 }

@@ -35,6 +35,7 @@ const host = {
   refuse: undefined as { reason?: string; free?: number; error?: string } | undefined,
   end: (_: HostEvents["rec:end"]) => {},
   crowded: (_: HostEvents["rec:crowded"]) => {},
+  warn: (_: HostEvents["rec:warn"]) => {},
 };
 globalThis.appx = {};
 globalThis.rec = {
@@ -56,7 +57,9 @@ globalThis.rec = {
   onEnd(f) {
     host.end = f;
   },
-  onWarn() {},
+  onWarn(f) {
+    host.warn = f;
+  },
   onCrowded(f) {
     host.crowded = f;
   },
@@ -350,14 +353,13 @@ it("leads from a recording that ends back to its channel, unless the player was 
   }
 });
 
-it("keeps a download that was given up among what went wrong, and none that the user stopped", () => {
+it("keeps a download that was given up among what went wrong, and none that the user stopped", async () => {
   void setOpt("recWarn", []);
   const end = { id: "dl1", vod: true, done: false };
   host.end({ ...end, file: "/films/Un.mkv", bytes: 0, rests: false });
   host.end({ ...end, file: "/films/Deux.mkv", bytes: 9, rests: true });
-  expect(opt("recWarn").map((w) => w.msg)).toEqual([
-    "« Deux.mkv » n'est pas téléchargé en entier : « Télécharger » le reprend où il en était.",
-  ]);
+  const kept = "« Deux.mkv » n'est pas téléchargé en entier : « Télécharger » le reprend où il en était.";
+  await vi.waitFor(() => expect(opt("recWarn").map((w) => w.msg)).toEqual([kept]));
   const before = toasts();
   host.end({ ...end, file: "/films/Trois.mkv", bytes: 0, rests: false, told: true });
   expect(toasts()).toEqual(before);
@@ -590,6 +592,11 @@ it("asks for the code of the host's copies where a page knows none, or has one o
   await openPlan();
   await vi.waitFor(() => expect(texts("#rLib button")).toEqual(["Déverrouiller"]));
   expect(rows("rNow")).toEqual([expect.stringContaining("Contenu protégé")]);
+  // Nor do notices that come late name what another page recorded.
+  host.end({ id: "y2", file: "/films/Une.ts", bytes: 1 });
+  host.warn({ msg: "« Une » : il manque environ 5 min" });
+  await vi.waitFor(() => expect(toasts().join()).toContain("terminé : Contenu protégé"));
+  expect(opt("recWarn").filter(({ msg }) => msg.includes("5 min"))).toEqual([]);
   const file = { ...item("r1", "Une Film", { type: "film" }), url: `${location.origin}/rec?f=1.ts` };
   const plays = play(file);
   await asked();

@@ -2,6 +2,7 @@ import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import "../css/tv.css";
 import { choose } from "../../test/choose";
 import { read } from "../../test/read";
+import { tell } from "../js/changes";
 import { newPin } from "../js/lib/pin";
 import { HOUR } from "../js/lib/units";
 import type { CatalogItem, Source } from "../js/types/catalog";
@@ -70,6 +71,11 @@ test("a backup brings all of it back, and a file that is none changes nothing", 
   Object.assign(S, { srcs: [], pin: "" });
   // An empty copy would take the place of the day's good one.
   expect([await backupNow(), kept.size]).toEqual([false, 1]);
+  // Nor does one without the code, which would open the recordings.
+  S.srcs = [SOURCE];
+  tell("profile");
+  expect(await backupNow()).toBe(false);
+  S.srcs = [];
   Object.assign(S.o, { devId: "other", gProfiles: [], gProf: "p0", tvSize: "xl" });
   Object.assign(S, { fav: ["c"], tvh: [], tvPd: {} });
 

@@ -353,6 +353,7 @@ test("what fails is said with its cause, and stays in the list until it was read
   expect(said()).toBe("Rien n'a été enregistré : TF1");
   tell["rec:warn"]({ msg: "« Le film » n'a pas pu être enregistré.", failed: true });
   tell["rec:warn"]({ msg: "« Le match » : il manque environ 1 min d'image et de son." });
+  await vi.waitFor(() => expect(opt("recWarn")).toHaveLength(2));
 
   const page = new Recs();
   page.attach(new Menu($("#rail")!));
@@ -483,16 +484,25 @@ test("a child reads nothing of locked channels, and stops and removes no recordi
   const code = vi.fn((id: string, _: string) => queueMicrotask(() => globalThis.__andPrompt(id, null)));
   globalThis.VynAndroid = { prompt: code } as unknown as typeof VynAndroid;
   const gProfiles = [{ id: "p0", name: "Léa", color: "#3da9ff", kids: true }];
-  Object.assign(S, { pin: await newPin("2580"), lock: ["Nuit"], ch: [{ ...tf1, group: "Nuit" }, m6] });
+  // What a channel shows may be in the catalogue too.
+  const film = { ...m6, id: "v1", name: "Le film", type: "film" as const };
+  const zuv = { ...tf1, id: "zuv", name: "ZUV HD", group: "Nuit" };
+  Object.assign(S, {
+    pin: await newPin("2580"),
+    lock: ["Nuit"],
+    ch: [{ ...tf1, group: "Nuit" }, zuv, m6, film],
+  });
   void setOpt("gProfiles", gProfiles);
   reindex();
-  host.on = [tf1, m6].map(({ id, name }) => ({ id, file: `/rec/${name}.ts`, start: NOW, bytes: 1 }));
-  tell["rec:warn"]({ msg: "« TF1 - Film » : il manque environ 5 min d'image et de son." });
-  tell["rec:warn"]({ msg: "« M6 - Film » : il manque environ 5 min d'image et de son." });
+  const file = (name: string) => `/rec/${name} - Le film 2026-12-24 20h00.ts`;
+  host.on = [tf1, zuv, m6].map(({ id, name }) => ({ id, file: file(name), start: NOW, bytes: 1 }));
+  await recRefresh(true);
+  for (const name of ["TF1", "ZUV HD", "M6"])
+    tell["rec:warn"]({ msg: `« ${name} - Le film » : il manque environ 5 min d'image et de son.` });
   await recRefresh(true);
   const titles = (kind: string) => recRows().flatMap((row) => (row.id.startsWith(kind) ? row.title : []));
-  expect(titles("on:")).toEqual(["Contenu protégé", "M6"]);
-  expect(titles("said:")).toEqual([expect.stringContaining("M6 - Film")]);
+  expect(titles("on:")).toEqual(["Contenu protégé", "Contenu protégé", "M6"]);
+  expect(titles("said:")).toEqual([expect.stringContaining("M6 - Le film")]);
   expect(titles("lib:")).toEqual([]);
 
   void recRows()

@@ -1,6 +1,6 @@
 import { told } from "../../js/changes";
 import { letters } from "../../js/lib/names";
-import { beginnings, itemsIn, type Named, namesake } from "../../js/lib/namesake";
+import { beginnings, itemsIn, type Named, namesake, originsOf } from "../../js/lib/namesake";
 import { type Trace, traceOf } from "../../js/lib/trace";
 import { S } from "../../js/store";
 import { catalogue } from "../catalogue";
@@ -35,7 +35,11 @@ function renamed(name: string): Named[] {
 }
 
 const itemOf = (name: string): Parameters<typeof catalogue.lock.hides>[0] | undefined =>
-  namesake([...known.get(name)!, ...renamed(name)], catalogue.lock.hides, catalogue.lock.child());
+  namesake(
+    originsOf(name, [...known.get(name)!, ...renamed(name)]),
+    catalogue.lock.hides,
+    catalogue.lock.child(),
+  );
 
 /** Those of these names that the closed lock hides. All are looked up at once: each pass goes through the catalogue. */
 export function hiddenNames(names: readonly string[]): Set<string> {

@@ -9,7 +9,7 @@ import type { RecorderWarning, RunningRecording } from "../../js/types/recording
 import { sleep } from "../../js/util";
 import { catalogue } from "../catalogue";
 import { mayName, NAMELESS, shownWarnings } from "./names";
-import { forget, recordedWith, running } from "./running";
+import { begunHere, forget, recordedWith, running } from "./running";
 
 /*
  * How a recording that begins now gets its stream. Many accounts allow one connection, so what is watched and what is
@@ -48,6 +48,8 @@ export interface Face {
   mayReplace(question: string, yes: string): Promise<boolean>;
   /** Ends a recording, and what shows it: whoever watched it would go on with its channel, and so take the connection. */
   stop(id: ItemId): Promise<boolean>;
+  /** Whether this page lacks the code of the host's files. */
+  filesShut(): Promise<boolean>;
   /** Asks the host what runs. */
   look(): Promise<unknown>;
   /** There is no second stream. `most`: the limit, where that says so. */
@@ -72,9 +74,18 @@ export const isSaid = ({ id, told }: HostEvents["rec:end"]): boolean => quiet.de
 
 type About = Partial<Pick<RecorderWarning, "cid" | "failed">>;
 
-/** Hosts name what was planned by its title alone, which says nothing of its channel. */
-const plannedIn = (msg: string): ItemId | undefined =>
-  S.sch.find(({ title }) => title && msg.includes(`« ${title} »`))?.cid;
+/**
+ * The channel of what a host complains of. It names what was planned by its title alone, and the rest as its file, which
+ * may begin like a film.
+ */
+function channelIn(msg: string): ItemId | undefined {
+  const names = (title = "") => !!title && msg.includes(`« ${title} »`);
+  const titleOf = (file: string) => /([^\\/]+) \d{4}-\d\d-\d\d \d\dh\d\d/.exec(file)?.[1];
+  return (
+    S.sch.find(({ title }) => names(title))?.cid ??
+    [...running.values()].find(({ file }) => names(titleOf(file)))?.id
+  );
+}
 
 export function streams(face: Face) {
   /** Asks which of two recordings has the only connection. False when the one that runs keeps it. */
@@ -153,7 +164,7 @@ export function streams(face: Face) {
    * Says what went wrong, with a recording of the channel `cid`. It may be at night: the list of recordings keeps it until
    * it was read. `failed`: nothing was recorded.
    */
-  function complain(msg: string, { cid = plannedIn(msg), failed }: About = {}): void {
+  function complain(msg: string, { cid = channelIn(msg), failed }: About = {}): void {
     const warning = { at: Date.now(), msg, ...(cid && { cid }), ...(failed && { failed }) };
     void setOpt("recWarn", [warning, ...opt("recWarn")].slice(0, KEPT));
     if (shownWarnings([warning]).length) face.say(msg, "err", 8000);
@@ -161,5 +172,11 @@ export function streams(face: Face) {
     tell("recorder");
   }
 
-  return { modeFor, tryBoth, end, complain };
+  /** The host complains. It may be of what other pages record, whose files are protected here. */
+  async function warned({ msg, failed }: HostEvents["rec:warn"]): Promise<void> {
+    const id = channelIn(msg);
+    if ((id && begunHere.has(id)) || !(await face.filesShut())) complain(msg, { cid: id, failed });
+  }
+
+  return { modeFor, tryBoth, end, complain, warned };
 }

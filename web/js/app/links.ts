@@ -87,6 +87,10 @@ function mediaKeys(session: MediaSession): void {
         })
       : null;
   });
+  // The system would go on naming it, also to whoever watches next.
+  hear("playing", () => {
+    if (!player.item) session.metadata = null;
+  });
 }
 
 // The PC

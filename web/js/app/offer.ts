@@ -75,7 +75,7 @@ import { guideComing, loadEPG, refreshEPG } from "./guide/run";
 import { epgStatus } from "./guide/window";
 import * as Health from "./health";
 import { importList, loadSrc } from "./loaders";
-import { kids, leaveKidsMode, lockActive, relock, unlock } from "./lock";
+import { kids, leaveKidsMode, lockActive, mayWatch, relock, unlock } from "./lock";
 import { itemMenu } from "./menus/item";
 import { openGroup, setTab } from "./nav";
 import { flashOsd, showBanner } from "./osd";
@@ -204,6 +204,7 @@ provide({
   relock,
   leaveKidsMode,
   setupPin,
+  mayWatch,
   kidsGate,
 
   // When something goes wrong

@@ -26,7 +26,8 @@ export async function screenshot(): Promise<void> {
     height: Math.round(height * zoom),
   }).catch(() => null);
   if (!file) return toast("Capture impossible", "err");
-  const reveal = globalThis.rec?.show;
+  // A folder leads to all others, and so to the recordings.
+  const reveal = later.kids() ? undefined : globalThis.rec?.show;
   const folder = file.replace(/[\\/][^\\/]*$/, "");
   toast(
     `Capture enregistrée dans ${folder}`,

@@ -1,6 +1,6 @@
 import type { CatalogItem } from "../types/catalog";
 import { isLive } from "./itemrules";
-import { cleanOnce, letters } from "./names";
+import { cleanOnce, isSep, letters } from "./names";
 import { sourceId } from "./sources";
 import { titleOnce } from "./title";
 
@@ -45,12 +45,29 @@ export function itemsIn(names: readonly string[], items: readonly CatalogItem[])
   );
   for (const c of items) {
     const name = c.name ?? "";
-    if (!isNear.test(name)) continue;
+    if (!isNear.test(name) || (isLive(c) && isSep(c))) continue;
     const forms = [name, cleanOnce(name), isLive(c) ? name : titleOnce(name).title];
     for (const form of new Set(forms.map(letters)))
       for (const into of wanted.get(form) ?? []) into.push({ c, n: form.length });
   }
   return found;
+}
+
+/** What the name of a file tells of its origin: a recording ends with its date, and an episode with its number. */
+const KINDS: [RegExp, (c: CatalogItem) => boolean][] = [
+  [/ \d{4}-\d\d-\d\d \d\dh\d\d/, isLive],
+  [/ S\d+ ?E\d+\.\w+$/, ({ type }) => type === "serie"],
+  [/\.\w{3,4}$/, ({ type }) => type === "film"],
+];
+
+/**
+ * Those of the items that a file may be from. A film may have the name of a channel or a series, or be what the channel
+ * showed: that says nothing of their recordings.
+ */
+export function originsOf(name: string, all: readonly Named[]): readonly Named[] {
+  const isOne = KINDS.find(([ends]) => ends.test(name))?.[1];
+  const own = isOne ? all.filter(({ c }) => isOne(c)) : [];
+  return own.length ? own : all;
 }
 
 function longest(all: readonly Named[]): Named[] {

@@ -47,10 +47,16 @@ export const relayOf = (origin: string, id: ItemId): string =>
 export const recordingAt = (origin: string, name: string): string =>
   `${origin}/rec?f=${encodeURIComponent(name)}`;
 
-/** The file of the recorder that an address stands for, also one that somebody wrote into a playlist. */
+/**
+ * The file of the recorder that an address stands for, however somebody wrote it into a playlist; empty for a recording
+ * that runs.
+ */
 export function recordingIn(origin: string, url = ""): string | undefined {
-  const [path = "", query] = url.startsWith(`${origin}/`) ? url.slice(origin.length).split(/\?(.*)/s) : [];
-  return /^\/+rec(?:\.m3u8)?$/.test(path) ? (new URLSearchParams(query).get("f") ?? "") : undefined;
+  if (!URL.canParse(url, origin)) return undefined;
+  const { host, pathname, searchParams: q } = new URL(url, origin);
+  const [, what] =
+    (host === new URL(origin).host && /^\/+(rec|recrelay)(?:\.m3u8$|\/|$)/.exec(pathname)) || [];
+  return what && ((what === "rec" && q.get("f")) || "");
 }
 
 /** Where the host has the same as a playlist, with its length. Only MPEG-TS needs one. */

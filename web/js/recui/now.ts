@@ -35,7 +35,7 @@ import { HOUR } from "../lib/units";
 import * as Multiview from "../multiview";
 import { isOver } from "../player";
 import { connections, playing } from "../playing";
-import { mayDo, mayFiles } from "../profiles";
+import { filesShut, mayDo, mayFiles } from "../profiles";
 import { opt, S, save, srcOf } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { HostEvents } from "../types/host";
@@ -167,7 +167,7 @@ async function chooseFor(c: CatalogItem, most: number): Promise<Mode | undefined
   return (await ask({ title: "Un seul flux à la fois", msg, ok: "Enregistrer" })) ? "bg" : undefined;
 }
 
-const { complain, end, modeFor, tryBoth } = streams({
+const { complain, end, modeFor, tryBoth, warned } = streams({
   say(text, kind, ms, instead) {
     const fn = () => {
       stopWatching();
@@ -194,6 +194,7 @@ const { complain, end, modeFor, tryBoth } = streams({
     if (globalThis.__relayId === id) stopWatching();
     return endRec(id);
   },
+  filesShut,
   look: pollRec,
   choose: chooseFor,
   refused,
@@ -312,10 +313,11 @@ function backToLive(id: ItemId): void {
   setTimeout(() => isOpen() && shell.play(playing.cur!, { stay: true }), 600);
 }
 
-function sayEnd(end: HostEvents["rec:end"]): void {
-  const { file, bytes, vod, done, rests } = end;
-  const name = mayName(end) ? baseName(file) : NAMELESS;
+async function sayEnd(end: HostEvents["rec:end"]): Promise<void> {
+  const { id, file, bytes, vod, done, rests } = end;
   if (isSaid(end)) return;
+  const isOthers = !begunHere.has(id) && (await filesShut());
+  const name = mayName(end) && !isOthers ? baseName(file) : NAMELESS;
   if (vod && done) toast(`Téléchargement terminé : ${name} (Enregistrements › Bibliothèque)`, "ok");
   else if (rests)
     complain(`« ${name} » n'est pas téléchargé en entier : « Télécharger » le reprend où il en était.`);
@@ -340,7 +342,7 @@ function onEnd(end: HostEvents["rec:end"]): void {
     save();
   }
   forget(id);
-  sayEnd(end);
+  void sayEnd(end);
   void pollRec();
   if (bytes && opt("recMp4") && /\.ts$/i.test(file) && recorder()?.convert) void toMp4(baseName(file));
 }
@@ -392,7 +394,7 @@ function taken({ reason, code }: PlaybackFailure): void {
 
 /** Follows the recorder from now on. Settles when it has told once what runs. */
 export function follow(): Promise<void> {
-  recorder()!.onWarn?.(({ msg, failed }) => complain(msg, { failed }));
+  recorder()!.onWarn?.(warned);
   recorder()!.onEnd?.(onEnd);
   followClaims(recorder()!, yieldTo);
   playing.player.on("fail", taken);

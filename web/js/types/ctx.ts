@@ -289,7 +289,9 @@ export interface LaterSlice {
   relock(): void;
   /** Everything shows again, once the code was given. */
   leaveKidsMode(): Promise<void>;
-  /** True when the profile may watch this now. */
+  /** Whether the one who watches may see this, now. Asks for the code where that helps. */
+  mayWatch(c: CatalogItem, isOver?: () => boolean): Promise<boolean>;
+  /** Only the limits of a child's profile. */
   kidsGate(c: CatalogItem, isOver?: () => boolean): Promise<boolean>;
   /** Asks for a new PIN, twice. True when there is one now. */
   setupPin(): Promise<boolean>;

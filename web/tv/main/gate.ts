@@ -161,9 +161,10 @@ async function forChild(c: CatalogItem | null | undefined, isOver: () => boolean
 
 /**
  * Whatever led to it: a list that was drawn before the lock closed, a sheet that is still open. All that is known of a
- * recording, or of what another device sent, is its name.
+ * recording (`isFile`), or of what another device sent, is its name.
  */
-const locked = (c: CatalogItem): boolean => {
+const locked = (c: CatalogItem, isFile: boolean): boolean => {
+  if (isFile) return isNameHidden(c.id);
   const file = recordingIn(location.origin, c.url);
   return (D.byId.has(c.id) ? !mayShow(c) : isNameHidden(c.name)) || (!!file && isNameHidden(file));
 };
@@ -180,7 +181,7 @@ async function gate(play: () => void, c?: CatalogItem | null, file = false): Pro
   if (isFile && (!(await mayFiles()) || isOver())) return;
   // A recording of it begins or ends: only the way to the picture changes.
   if (c && C.playingLive?.()?.id === c.id) return play();
-  if (c && locked(c)) {
+  if (c && locked(c, file)) {
     await makeRoom();
     if (!(await unlock())) return;
   }

@@ -12,7 +12,7 @@ import type { RecordingSchedule } from "../../js/types/recording";
 import { count, dtFr, s, saveText } from "../../js/util";
 import { inCalm } from "../calm";
 import { D, favs, opt, S, saveNow, setOpt } from "../data";
-import { mayDo, mayOpen } from "../profiles";
+import { mayDo, mayFiles, mayOpen } from "../profiles";
 import { recOk } from "../rec";
 import type { Table } from "../settingrows";
 import { revive } from "../sync";
@@ -34,6 +34,8 @@ export async function backupNow(quiet = false): Promise<boolean> {
     if (!quiet) toast("Rien à sauvegarder : ajoutez d'abord une source", "info");
     return false;
   }
+  // A television that has forgotten its code would take it from the day's copy too, and so from the recordings.
+  if (!quiet && !(await mayFiles())) return false;
   try {
     const answer = await globalThis.appx!.backupWrite!(await backupText());
     if (answer?.ok === false) throw new Error(answer.error);

@@ -143,7 +143,7 @@ function isBeside(c: CatalogItem): boolean {
   return watched ? watched.id !== c.id && sourceId(watched) === sourceId(c) : !!C.isPlaying?.();
 }
 
-const { complain, end, modeFor, tryBoth } = streams({
+const { complain, end, modeFor, tryBoth, warned } = streams({
   say,
   both: "Votre fournisseur accepte 2 flux sur ce boîtier : vous pouvez regarder une chaîne et en enregistrer une autre",
   watched: () => C.playingLive?.(),
@@ -164,6 +164,7 @@ const { complain, end, modeFor, tryBoth } = streams({
     if (C.playingLive?.()?.id === id) stopPlaying();
     return stopRec(id);
   },
+  filesShut,
   look: recRefresh,
   choose: (c) =>
     choose<Mode>("Votre fournisseur n'accepte qu'un flux à la fois", [
@@ -263,7 +264,8 @@ function ended(end: HostEvents["rec:end"]): void {
   forget(id);
   const report = () => {
     if (isSaid(end)) return;
-    const name = mayName(end) ? baseName(file) : NAMELESS;
+    const isOthers = REC.shut && !begunHere.has(id);
+    const name = mayName(end) && !isOthers ? baseName(file) : NAMELESS;
     if (bytes) say(`Enregistrement terminé : ${name}`, "ok", 5000);
     else say(`Rien n'a été enregistré : ${name}`, "err", 8000);
   };
@@ -327,7 +329,7 @@ function pressed(id: ItemId): string {
 /** Follows the recorder from now on, and answers the player's record button. */
 export function followRecorder(): void {
   const { onWarn, onEnd, onSched } = recorder();
-  onWarn?.(({ msg, failed }) => complain(msg, { failed }));
+  onWarn?.(warned);
   onEnd?.(ended);
   followClaims(recorder(), (claim) => void yieldTo(claim));
   onSched?.(() => {
