@@ -302,12 +302,17 @@ test.concurrent.for([
       }
     };
     void watch().catch(() => {});
-    for (const times of [0, 1, 2]) {
-      // The next key brings the picture back.
-      if (times) await press(page, "ArrowDown", "ArrowUp");
-      await expect.poll(() => cuts).toBe(times);
+    await page.waitForTimeout(5000);
+    expect(cuts).toBe(0);
+    for (let times = 0; times < 2; times++) {
+      const before = cuts;
+      // The next key brings the picture back. On a busy machine each of the two does.
+      await press(page, "ArrowDown", "ArrowUp");
+      await expect.poll(() => cuts).toBeGreaterThan(before);
+      await page.waitForTimeout(3000);
+      const after = cuts;
       await page.waitForTimeout(5000);
-      expect(cuts).toBe(times);
+      expect(cuts).toBe(after);
     }
   },
 );

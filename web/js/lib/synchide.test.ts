@@ -149,6 +149,15 @@ test.each(["a", "later"])("the list « %s » keeps the order that the user gives
   expect(applyLists(next.lm, next.li, all)[0]!.ids).toEqual(moved.ids);
 });
 
+test.each(["a", "later"])("what comes back to the list « %s » has its old place", (id) => {
+  const { lm, li } = foundLists([{ id, name: "", ids: ["x1", "x2", "x3"] }], all, NOW);
+  const few = index(3, 2);
+  const [list] = regainLists(applyLists(lm, li, few), all, flagLists(li, few));
+  expect(list!.ids).toEqual(["x1", "x2", "x3"]);
+  const moved = { id, name: "", ids: ["x3", "x2"], moved: 1 as const };
+  expect(regainLists([moved], all, flagLists(li, few))[0]!.ids).toEqual(["x3", "x2", "x1"]);
+});
+
 test("what a device lacked is not what its user removed", () => {
   const lm = { a: { n: "A", at: 1, del: 0 } };
   const few = index(1);

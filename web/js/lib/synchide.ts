@@ -376,8 +376,14 @@ export function regainLists(lists: readonly FavList[], idx: KeyIndex, li?: ListI
     if (id) found.set(list, [...(found.get(list) ?? []), id]);
   }
   return lists.map((l) => {
-    const ids = found.get(l.id);
-    return ids ? { ...l, ids: [...new Set([...l.ids, ...ids])] } : l;
+    const back = found.get(l.id);
+    if (!back) return l;
+    const ids = [...new Set([...l.ids, ...back])];
+    if (l.moved) return { ...l, ids };
+    // Each has the place that its date gives it. What has none yet came last.
+    const dates = new Map(ids.map((id) => [id, li?.[l.id + SEP + keyIn(id, idx)]?.[1] ?? Number.MAX_VALUE]));
+    const dated = [...asDated(l.id, ids)].sort((a, b) => dates.get(a)! - dates.get(b)!);
+    return { ...l, ids: [...asDated(l.id, dated)] };
   });
 }
 
