@@ -3,7 +3,7 @@ import { redate } from "../web/js/lib/redate";
 import { docText, readDoc } from "../web/js/lib/syncdoc";
 import { lacksShared } from "../web/js/lib/syncshared";
 import { DAY, MINUTE } from "../web/js/lib/units";
-import { Device, type File } from "./sync/device";
+import { Device, type File, nextDay } from "./sync/device";
 import { Pc } from "./sync/pc";
 import { Shared } from "./sync/shared";
 import { Tv } from "./sync/tv";
@@ -68,6 +68,7 @@ class Household {
       // Only who shares keeps the keys of what a subscription had.
       if (device.joined && d.chance(0.03)) device.bring(this.some(), this.now);
       if (d.chance(0.02)) device.skew = this.skew();
+      if (d.chance(0.02)) nextDay();
     }
   }
 

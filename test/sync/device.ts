@@ -1,9 +1,12 @@
 import { type KeyIndex, keyIndex, remembering } from "../../web/js/lib/synckeys";
 import type { CatalogItem, ItemId } from "../../web/js/types/catalog";
-import { catalogue, type Diary, type Known, type Provider, plain, type Witness } from "./world";
+import { catalogue, type Diary, type Known, lasting, type Provider, type Witness } from "./world";
 
 /** How many playlists were loaded anew: each time they have another token. */
 let loads = 0;
+/** The day by which the playlist names its channels for everybody. */
+let day = 0;
+export const nextDay = (): void => void day++;
 
 /** What a person can do on a device, and what a run with the account does: each face in its own way. */
 export interface Face extends Witness {
@@ -27,6 +30,8 @@ export class Shelf {
   private tokens = new Map<string, string>();
   private base!: KeyIndex;
   private ids = 0;
+  /** The keys of channels by their addresses: their first names here stay in them. */
+  private first = new Map<string, string>();
 
   constructor(providers: readonly Provider[]) {
     this.bring(providers);
@@ -36,6 +41,7 @@ export class Shelf {
   bring(providers: readonly Provider[]): void {
     for (const [id, p] of this.sources) if (!providers.includes(p)) this.sources.delete(id);
     const held = [...this.sources.values()];
+    this.day = day;
     for (const p of providers) {
       if (held.includes(p)) continue;
       const id = this.nextId();
@@ -46,6 +52,7 @@ export class Shelf {
   }
 
   rev = 0;
+  private day = 0;
 
   private fill(): void {
     this.rev++;
@@ -54,14 +61,17 @@ export class Shelf {
         const h = this.sources.get(c.s ?? "a")!;
         return { kind: h === "list" ? "m3u" : "xt", h };
       });
-    const all = catalogue(this.sources, (id) => this.tokens.get(id)!);
-    const { k, here: inList } = index(all);
+    const all = catalogue(this.sources, (id) => this.tokens.get(id)!, this.day);
+    const named = all.filter((c) => c.url && c.tvg);
+    for (const c of named) c._k = this.first.get(lasting(c.url!));
+    const { k, here: inList, at, renamed } = index(all);
+    for (const c of named) this.first.set(lasting(c.url!), c._k!);
     // The trash keeps what its subscription took along.
     const here = (key: string) =>
-      inList(key) || [...this.bin].find((binned) => plain(binned) === plain(key)) || "";
+      inList(key) || [...this.bin].find((binned) => lasting(binned) === lasting(key)) || "";
     for (const key of [...this.bin]) if (this.bin.delete(key)) this.bin.add(here(key) || key);
     this.items = all.filter((c) => !this.bin.has(k(c.id)));
-    this.base = { ...index(this.items), k, here };
+    this.base = { ...index(this.items), k, here, at, renamed };
   }
 
   /** Keys of the items in the trash. */

@@ -26,14 +26,21 @@ export type Dice = ReturnType<typeof dice>;
 export const PROVIDERS = ["one", "two", "list"] as const;
 export type Provider = (typeof PROVIDERS)[number];
 
-/** What a thing is called in the diary: its key without the token, which differs from device to device. */
-export const plain = (key: string): string => key.replace(/\?token=\w+/, "");
+/** A key without the token, which differs from device to device. */
+export const lasting = (key: string): string => key.replace(/\?token=\w+/, "");
+
+/** What a thing is called in the diary: also without what changes in its name. */
+export const plain = (key: string): string => lasting(key).replace(/ \(\d+\)/, "");
 
 /**
  * The items of the subscriptions that a device has, each under the id that it got there. `token` is what the playlist
- * puts into the addresses of its films.
+ * puts into its addresses, and `day` into the names of two versions of one channel.
  */
-export function catalogue(sources: ReadonlyMap<string, Provider>, token = (_: string) => ""): CatalogItem[] {
+export function catalogue(
+  sources: ReadonlyMap<string, Provider>,
+  token = (_: string) => "",
+  day = 0,
+): CatalogItem[] {
   return [...sources].flatMap(([s, p]) => {
     const make = (type: ItemType, n: number): CatalogItem => ({
       id: `${s === "a" ? "" : `${s}:`}${p === "list" ? "c" : type[0]}${n}`,
@@ -52,7 +59,11 @@ export function catalogue(sources: ReadonlyMap<string, Provider>, token = (_: st
         return { ...film, id: `${film.id}f`, url: `http://list/${n}.mkv?token=${token(s)}` };
       });
       const channels = [0, 1, 2].map((n) => ({ ...make("live", n), name: `c${n || 1}`, tvg: `g${n || 1}` }));
-      return [...channels, ...films];
+      const versions = ["HD", "SD"].map((name, i) => ({
+        ...make("live", 3 + i),
+        ...{ name: `${name} (${day})`, tvg: "g", url: `http://list/${name}.ts?token=${token(s)}` },
+      }));
+      return [...channels, ...versions, ...films];
     }
     return [
       ...[0, 1, 2].map((n) => make("live", n)),
@@ -118,7 +129,7 @@ export interface Witness {
 /** Fails unless all devices show the same, and nothing that wasn't wished. */
 export function judge(devices: readonly Witness[], wishes: ReadonlyMap<string, readonly string[]>): void {
   const views = devices.map((device) => {
-    const shown = Object.entries(device.shown()).map(([key, value]) => [plain(key), value] as const);
+    const shown = Object.entries(device.shown()).map(([key, value]) => [plain(key), plain(value)] as const);
     return { device, shown: Object.fromEntries(shown) };
   });
   for (const key of new Set([...wishes.keys(), ...views.flatMap(({ shown }) => Object.keys(shown))])) {

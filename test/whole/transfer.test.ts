@@ -27,14 +27,18 @@ const PIN = "1234";
 const GROUPS = ["SPORT", "CINE", "INFO", "JEUNES"];
 let loads = 0;
 
-/** 24 channels in turn in each category, then 4 films. Of four entries, the third has another name each time. */
+/**
+ * 24 channels in turn in each category, then 4 films. Of four entries, the third has another name each time; those of the
+ * channels have one guide id, as versions of one channel do.
+ */
 function playlist(url: string): string {
   const load = ++loads;
   const entries = Array.from({ length: 28 }, (_, i) => {
     const n = i + 1;
     const [group, file] = n > 24 ? ["VOD", `films/${n}.mkv`] : [GROUPS[n % 4], `live/${n}.ts`];
     const name = `N° ${n}${n % 4 === 3 ? ` (${load})` : ""}`;
-    return `#EXTINF:-1 group-title="${group}",${name}\n${url}/${file}?token=${load}x\n`;
+    const guide = n < 25 && n % 4 === 3 ? ' tvg-id="jeunes"' : "";
+    return `#EXTINF:-1${guide} group-title="${group}",${name}\n${url}/${file}?token=${load}x\n`;
   });
   return `#EXTM3U\n${entries.join("")}`;
 }

@@ -6,6 +6,7 @@ import { packDoc, unpackDoc } from "./packkeys";
 import { isText, soundList, soundProfiles } from "./soundrecords";
 import { finish } from "./steps";
 import { dateOf, isAhead, isPast, without } from "./synchide";
+import { tells } from "./synckeys";
 import { adds, entryText } from "./syncmerge";
 import { DAY } from "./units";
 
@@ -149,6 +150,6 @@ export function lacks(file: Profiles, mine: Profiles): boolean {
   const entry = (p?: Profile) => p && `${entryText(p)} ${!!p.kids} ${[p.kidsAt, p.del, p.back].map(dateOf)}`;
   return (
     mine.profiles.some((p) => entry(p) !== entry(file.profiles.find((q) => q.id === p.id))) ||
-    Object.entries(mine.data).some(([id, d]) => adds(d, file.data[id] ?? {}))
+    Object.entries(mine.data).some(([id, d]) => adds(d, file.data[id] ?? {}) || tells(d, file.data[id] ?? {}))
   );
 }

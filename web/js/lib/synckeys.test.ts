@@ -150,3 +150,21 @@ test("what a record cites is found again when it comes, or comes back under anot
   const d = { fav: ["b:x1", `~${k1}`, "b:x2"], favAt: { "b:x1": 3, [`~${k1}`]: 4 } };
   expect(settle(d, back)).toEqual({ fav: ["c:x1", "b:x2"], favAt: { "c:x1": 4 } });
 });
+
+test("a renamed channel is known to who came later, and is no other version of it", () => {
+  const at = (id: string, url: string, name: string, first = name) =>
+    item({ id, name, tvg: "g", url: `http://h/${url}.ts?token=${id}`, _k: `T|g|${first}` });
+  const index = (...items: CatalogItem[]) => keyIndex(items, () => m3u);
+  // The provider's "hd" is "fhd" now, "sd" is "hd", and there is a new "sd".
+  const old = index(at("1", "a", "fhd", "hd"), at("2", "b", "hd", "sd"), at("3", "c", "4k"));
+  const late = index(at("x", "a", "fhd"), at("y", "b", "hd"), at("z", "c", "4k"));
+  const d = withKeys({ fav: ["1"], hidAt: { "C|T|g|sd": 5 }, renK: { "T|g|hd": ["Mine", 5] } }, old);
+  const here = localize(d, late);
+  expect([here.fav, here.hidAt, here.renK]).toEqual([["x"], { "C|T|g|hd": 5 }, { "T|g|fhd": ["Mine", 5] }]);
+  // It goes back under the names that the older device, and older versions, know.
+  const back = delocalize(withKeys({ ...here, fav: ["x", "y"] }, late), late, d);
+  expect([localize(back, old).fav, back.hidAt, back.renK]).toEqual([["1", "2"], d.hidAt, d.renK]);
+  // Where the channel itself is missing, no other version takes its place.
+  const without = localize(d, index(at("z", "c", "4k")));
+  expect([without.fav, without.hidAt]).toEqual([["~T|g|hd"], d.hidAt]);
+});

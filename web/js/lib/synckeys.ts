@@ -1,6 +1,8 @@
 import type { CatalogItem, ItemId, Source } from "../types/catalog";
+import type { HistoryEntry } from "../types/playback";
 import type { DatedMarks, ListItems, RenameMarks } from "../types/state";
 import type { PortableKey, ProfileData } from "../types/sync";
+import { wideHash } from "./hash";
 import { isLive } from "./itemrules";
 import { bare } from "./objects";
 import { finish } from "./steps";
@@ -31,6 +33,8 @@ const lasting = (key: PortableKey): PortableKey => {
   return query < 0 ? key : key.slice(0, query) + streamIn(key);
 };
 
+const addressKey = (url: string): PortableKey => `U|${url.replace(CREDENTIALS, "$1")}`;
+
 const given = (n: unknown): boolean => n !== undefined && n !== null && n !== "";
 
 /** What names an item on every device, the same whoever's account it comes from. Empty when nothing does. */
@@ -43,7 +47,7 @@ export function portableKey(c?: CatalogItem | null, s?: Pick<Source, "kind" | "h
     if (given(number)) return `${letter}|${host}|${number}`;
   }
   if (live && c.tvg) return `T|${c.tvg.toLowerCase()}|${(c.name ?? "").trim().toLowerCase()}`;
-  return c.url ? `U|${c.url.replace(CREDENTIALS, "$1")}` : "";
+  return c.url ? addressKey(c.url) : "";
 }
 
 /** How many others have the key of one of these, such as the same channel twice in a playlist: hidden, they go along. */
@@ -66,6 +70,9 @@ const awayAs = (key: PortableKey, idx: KeyIndex): ItemId => away(idx.here(key) |
 /** Among marks, a text with a bar is a key; all others are ids. */
 const isKey = (mark: string): boolean => mark.includes("|") && !mark.startsWith("~");
 
+/** Stands for an address, without what changes with each load. */
+type Place = number;
+
 export interface KeyIndex {
   /** The key of a local id, or an empty text. */
   k(id: ItemId): PortableKey;
@@ -76,6 +83,13 @@ export interface KeyIndex {
   /** Whether the catalogue has the item, with or without a key. */
   has(id: ItemId): boolean;
   readonly size: number;
+  /** The key of the only channel with a name in its key that is at a place; else an empty text. */
+  at(place: Place): PortableKey;
+  /**
+   * The channels that have another name, or guide id, than in their key, which has the first that was seen here: where they
+   * are, and the key that they would have `now`.
+   */
+  readonly renamed: ReadonlyMap<PortableKey, { place: Place; now: PortableKey }>;
 }
 
 type SourceOf = (c: CatalogItem) => Pick<Source, "kind" | "h"> | null | undefined;
@@ -89,6 +103,11 @@ export function* indexing(items: readonly CatalogItem[], srcOf: SourceOf): Gener
   const ids = new Map<PortableKey, ItemId>();
   /** Items whose address has a query, by what lasts of it; an empty text for several. */
   const tokens = new TextMap<ItemId>();
+  /** Keys by place; an empty text for several. */
+  const places = new Map<Place, PortableKey>();
+  const renamed = new Map<PortableKey, { place: Place; now: PortableKey }>();
+  /** Keys of channels at different places. */
+  const spread = new Set<PortableKey>();
   let size = 0;
   let n = 0;
   for (const c of items) {
@@ -96,10 +115,23 @@ export function* indexing(items: readonly CatalogItem[], srcOf: SourceOf): Gener
     const key = (c._k ??= portableKey(c, srcOf(c)));
     if (key && !keys.get(c.id)) size++;
     keys.set(c.id, key);
+    if (c.url && key.startsWith("T|")) {
+      const place = wideHash(lasting(addressKey(c.url)));
+      const held = places.get(place);
+      if (held !== key && ids.has(key)) spread.add(key);
+      places.set(place, (held ?? key) === key ? key : "");
+      const now = portableKey(c, srcOf(c));
+      if (now !== key) renamed.set(key, { place, now });
+    }
     if (key && !ids.has(key)) ids.set(key, c.id);
     const last = lasting(key);
     if (last !== key) tokens.set(last, tokens.has(last) && tokens.get(last) !== c.id ? "" : c.id);
   }
+  const at = (place: Place): PortableKey => {
+    const key = places.get(place) ?? "";
+    return spread.has(key) ? "" : key;
+  };
+  for (const [key, { place }] of renamed) if (at(place) !== key) renamed.delete(key);
   const alone = (key: PortableKey): ItemId => {
     const [one, other] = [tokens.get(key), ids.get(key)];
     return (one === undefined || other === undefined ? (one ?? other) : "") ?? "";
@@ -111,7 +143,7 @@ export function* indexing(items: readonly CatalogItem[], srcOf: SourceOf): Gener
     id: idOf,
     here: (key) => (ids.has(key) ? key : (keys.get(idOf(key)) ?? "")),
     has: (id) => keys.has(id),
-    size,
+    ...{ size, at, renamed },
   };
 }
 
@@ -182,12 +214,17 @@ export interface KeyMarks {
   li?: ListItems;
   renK?: RenameMarks;
 }
+/** Between a list and the key of an item in it. */
+const SEP = "\u0001";
 const BY_KEY = ["hidAt", "shwAt", "histDel", "li", "renK"] as const satisfies readonly (keyof KeyMarks)[];
 
-/** Where the key of an item begins in a mark, if it is one made of an address: only these have tokens. */
-function keyAt(mark: string): number {
-  const at = mark.startsWith("C|") ? 2 : mark.indexOf("\u0001") + 1;
-  return mark.startsWith("U|", at) ? at : -1;
+/** Keys that may be others on each device: those made of an address may have a token, the others have the first name seen. */
+type Form = "U|" | "T|";
+
+/** Where the key of an item begins in a mark, if it has this form. */
+function keyAt(mark: string, form: Form): number {
+  const at = mark.startsWith("C|") ? 2 : mark.indexOf(SEP) + 1;
+  return mark.startsWith(form, at) ? at : -1;
 }
 
 type Held = number | readonly [value: string | number, at: number, ...unknown[]];
@@ -200,25 +237,26 @@ function isAfter(a: Held, b: Held): boolean {
   return Number(at) === Number(since) ? x > y : Number(at) > Number(since);
 }
 
-/** Maps without a key that could have a token. With tens of thousands of marks, each is looked through once. */
-const lastingMaps = new WeakSet<object>();
+/** Maps without a key of that form. With tens of thousands of marks, each is looked through once. */
+const lacking = { "U|": new WeakSet<object>(), "T|": new WeakSet<object>() };
 
 /** The marks with other keys; the later one holds where two become one. It is the same map when all stay. */
 function rekeyed<T extends Held>(
   marks: Record<string, T>,
   to: (key: PortableKey) => string,
+  form: Form,
 ): Record<string, T> {
   const moved: [from: string, to: string][] = [];
-  let lasts = true;
+  let lacks = true;
   for (const mark in marks) {
-    const at = keyAt(mark);
+    const at = keyAt(mark, form);
     if (at < 0) continue;
-    lasts = false;
+    lacks = false;
     const key = mark.slice(at);
     const next = to(key) || key;
     if (next !== key) moved.push([mark, mark.slice(0, at) + next]);
   }
-  if (lasts) lastingMaps.add(marks);
+  if (lacks) lacking[form].add(marks);
   if (!moved.length) return marks;
   const out = bare(marks);
   for (const [from] of moved) delete out[from];
@@ -228,13 +266,13 @@ function rekeyed<T extends Held>(
 }
 
 /** The same record with its marks under other keys. */
-function markedBy<D extends KeyMarks>(d: D, to: (key: PortableKey) => string): D {
+function markedBy<D extends KeyMarks>(d: D, to: (key: PortableKey) => string, form: Form = "U|"): D {
   const news: KeyMarks = {};
   for (const f of BY_KEY) {
     const marks = d[f] as Record<string, Held> | undefined;
     // Of these maps, this one alone is added to in place.
-    if (!marks || (f !== "histDel" && lastingMaps.has(marks))) continue;
-    const next = rekeyed(marks, to);
+    if (!marks || (f !== "histDel" && lacking[form].has(marks))) continue;
+    const next = rekeyed(marks, to, form);
     if (next !== marks) Object.assign(news, { [f]: next });
   }
   return Object.keys(news).length ? { ...d, ...news } : d;
@@ -292,9 +330,93 @@ function translate(d: ProfileData, rule: (id: ItemId, key: PortableKey) => ItemI
   }
   if (d.ks) {
     out.ks = bare();
-    for (const [id, key] of Object.entries(d.ks)) out.ks[rule(id, key)] = key;
+    for (const [id, key] of Object.entries(d.ks)) out.ks[isPlace(id) ? id : rule(id, key)] = key;
   }
   return out;
+}
+
+// Renamed channels
+
+/*
+ * A device goes on calling a channel by the first name that it saw, and one that comes later knows the new name alone. So
+ * a record says where the renamed channels are that it cites: its `ks` has "@" and the place for an id there, and "@" and
+ * the key for a key, which older versions take for an item that they lack and leave as it is.
+ */
+
+const isPlace = (id: ItemId): boolean => id.startsWith("@");
+
+/** What a record says of places. The account goes on calling a channel by the key that it was told first. */
+export const placesIn = ({ ks }: ProfileData): [id: string, key: string][] =>
+  Object.entries(ks ?? {}).filter(([id]) => isPlace(id));
+
+/** Whether a record knows where a channel is that another one doesn't know to be renamed. */
+export const tells = (mine: ProfileData, theirs: ProfileData): boolean =>
+  placesIn(mine).some(([id]) => !theirs.ks?.[id]);
+
+/** Tells of a key whether the record has anything under it. */
+function citing({ ks, lm, li, hidAt, shwAt, renK }: ProfileData): (key: PortableKey) => boolean {
+  const keys = new Set(Object.values(ks ?? {}));
+  const lists = Object.keys(lm ?? {});
+  return (key) =>
+    keys.has(key) ||
+    [hidAt?.[`C|${key}`], shwAt?.[`C|${key}`], renK?.[key]].some(Boolean) ||
+    lists.some((list) => li?.[list + SEP + key]);
+}
+
+type Keys = ReadonlyMap<PortableKey, PortableKey>;
+
+/**
+ * The keys that a record has for channels with another one here, and the other way round. Several devices may have called a
+ * channel each by another key: the first one told is the account's, and the others' places say it after a space.
+ */
+function otherNames(d: ProfileData, idx: KeyIndex): { here: Keys; there: Keys } {
+  const here = new Map<PortableKey, PortableKey>();
+  const there = new Map<PortableKey, PortableKey>();
+  const add = (theirs: PortableKey, key: PortableKey) => {
+    if (!key || here.has(theirs)) return;
+    here.set(theirs, key);
+    if (!there.has(key)) there.set(key, theirs);
+  };
+  for (const [id, told] of placesIn(d)) add(told.slice(1), idx.at(Number.parseInt(id.slice(1), 10)));
+  // Who came after the renaming may have said something of the channel first.
+  const isCited = citing(d);
+  for (const [key, { now }] of idx.renamed) if (!there.has(key) && isCited(now)) add(now, key);
+  // A key that another channel has here, and keeps, is that one's.
+  const keeps = (key: PortableKey) => idx.here(key) && (there.get(key) ?? key) === key;
+  for (let n = -1; n !== here.size; ) {
+    n = here.size;
+    for (const [theirs, key] of here) {
+      if (theirs === key || !keeps(theirs)) continue;
+      here.delete(theirs);
+      if (there.get(key) === theirs) there.delete(key);
+    }
+  }
+  for (const [key, theirs] of there) if (key === theirs) there.delete(key);
+  for (const [theirs, key] of here) if (key === theirs) here.delete(key);
+  return { here, there };
+}
+
+/** Those keys that this device took for items that it lacks, before anybody told that the channels were renamed. */
+const lateNames = (d: ProfileData, idx: KeyIndex): Keys =>
+  new Map([...otherNames(d, idx).here].filter(([theirs]) => !idx.here(theirs)));
+
+/** Whether this device's record has such a key, as the account's tells. */
+export function hasLate(mine: ProfileData, theirs: ProfileData, idx: KeyIndex): boolean {
+  const late = [...lateNames(theirs, idx).keys()];
+  return late.length > 0 && late.some(citing(mine));
+}
+
+/** The record with other keys for renamed channels. */
+function calling(d: ProfileData, keys: Keys): ProfileData {
+  if (!keys.size) return d;
+  const to = (key: PortableKey) => keys.get(key) ?? key;
+  const named = <T extends { k?: PortableKey }>(e: T): T => (e.k ? { ...e, k: to(e.k) } : e);
+  return {
+    ...markedBy(d, to, "T|"),
+    ...(d.hist && { hist: d.hist.map(named) }),
+    ...(d.last && { last: named(d.last) }),
+    ...(d.ks && { ks: changed(d.ks, to) }),
+  };
 }
 
 /**
@@ -304,7 +426,7 @@ function translate(d: ProfileData, rule: (id: ItemId, key: PortableKey) => ItemI
 export function localize(d: ProfileData | null | undefined, idx?: KeyIndex | null): ProfileData {
   if (!d) return {};
   if (!idx) return d;
-  const out = translate(d, (id, sent) => {
+  const out = translate(calling(d, otherNames(d, idx).here), (id, sent) => {
     const key = sent || awayKey(id);
     return key ? idx.id(key) || awayAs(key, idx) : id;
   });
@@ -319,14 +441,16 @@ export function localize(d: ProfileData | null | undefined, idx?: KeyIndex | nul
 
 /** This device's own record, with every id brought up to date. */
 export function settle(d: ProfileData, idx: KeyIndex): ProfileData {
-  const out = translate(d, (id, key) => presentId(id, idx, key || undefined));
+  const out = translate(calling(d, lateNames(d, idx)), (id, key) => presentId(id, idx, key || undefined));
   if (out.histDel) {
     const histDel = marksBy(out.histDel, (id) => idx.k(id) || id);
     Object.assign(out, keysHere({ histDel }, idx));
   }
   // Met under its new address on another device, a channel was there twice until it had that here too.
   const seen = new Set<ItemId>();
-  if (out.hist) out.hist = out.hist.filter(({ id }) => !seen.has(id) && seen.add(id));
+  const isGone = ({ id, at }: HistoryEntry) => Number(out.histDel?.[idx.k(id) || id]) >= at;
+  if (out.hist) out.hist = out.hist.filter((h) => !isGone(h) && !seen.has(h.id) && seen.add(h.id));
+  if (out.last && isGone(out.last)) out.last = out.hist?.[0] ?? null;
   if (!out.fav) return out;
   // A playlist may hold one channel twice: to the account it is one favourite.
   const [added, removed] = (["favAt", "favDel"] as const).map((f) => {
@@ -361,21 +485,37 @@ export function delocalize<D extends ProfileData | null | undefined>(
   rp: ProfileData | null | undefined,
 ): D {
   if (!d || !rp) return d;
+  const { here, there } = idx ? otherNames(rp, idx) : {};
+  if (!here?.size) return inFile(d, idx, rp) as D;
+  const out = calling(inFile(d, idx, calling(rp, here)), there!);
+  for (const [id, key] of placesIn(out))
+    out.ks![id] = rp.ks?.[id] ?? `@${there!.get(key.slice(1)) ?? key.slice(1)}`;
+  // What the record has under this device's own key is of the same channel: only this device knows.
+  const isCited = citing(rp);
+  for (const [id] of placesIn(rp)) {
+    const key = idx!.at(Number(id.slice(1)));
+    if (there!.has(key) && !here.has(key) && isCited(key)) out.ks![`${id} ${key}`] = `@${key}`;
+  }
+  return out as D;
+}
+
+/** The same for a record that calls the channels as this device does. */
+function inFile(d: ProfileData, idx: KeyIndex | null | undefined, rp: ProfileData): ProfileData {
   const there = idx ? keysThere(rp, idx) : new Map<PortableKey, PortableKey>();
   const here = (key: PortableKey) => idx?.here(key) || key;
-  const inFile = (key: PortableKey) => there.get(here(key)) ?? key;
+  const said = (key: PortableKey) => there.get(here(key)) ?? key;
   const out: ProfileData = there.size
-    ? { ...markedBy<ProfileData>(d, inFile), ...(d.ks && { ks: changed(d.ks, inFile) }) }
+    ? { ...markedBy(d, said), ...(d.ks && { ks: changed(d.ks, said) }) }
     : d;
   const ids = new Map<PortableKey, ItemId>();
   for (const [id, key] of Object.entries(rp.ks ?? {})) if (key && !ids.has(here(key))) ids.set(here(key), id);
-  if (!ids.size) return out as D;
+  if (!ids.size) return out;
   const taken = new Set(ids.values());
   return translate(out, (id, sent) => {
     const key = sent || idx?.k(id) || "";
     // The file may name another item so.
     return ids.get(here(key)) ?? (key && taken.has(id) ? away(key) : id);
-  }) as D;
+  });
 }
 
 /** The record with the keys of the ids that it cites, as far as this device knows them. */
@@ -400,5 +540,7 @@ export function withKeys<D extends ProfileData | null | undefined>(d: D, idx?: K
   if (d.pos) out.pos = changed(d.pos, (p) => (p?.m ? { ...p, m: keyed(p.m) } : p));
   // An id would strike whatever channel has it elsewhere.
   if (d.histDel) out.histDel = marksBy(d.histDel, (id) => idx.k(id) || id);
+  const isCited = citing(out);
+  for (const [key, { place }] of idx.renamed) if (isCited(key)) ks[`@${place}`] = `@${key}`;
   return out as D;
 }

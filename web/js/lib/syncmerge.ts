@@ -16,6 +16,7 @@ import {
   overlay,
   without,
 } from "./synchide";
+import { placesIn } from "./synckeys";
 
 /** How many resume points and recent channels outlive a merge. */
 export const POS_MAX = 400;
@@ -114,7 +115,7 @@ export function mergeProfile(
   }
 
   for (const f of ["renK", "grenK"] as const) if (a[f] || b[f]) out[f] = mergeRen(a[f], b[f]);
-  if (a.ks || b.ks) out.ks = Object.assign(bare(b.ks), a.ks);
+  if (a.ks || b.ks) out.ks = Object.assign(bare(b.ks), a.ks, Object.fromEntries(placesIn(b)));
   return out;
 }
 

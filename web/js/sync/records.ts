@@ -28,7 +28,7 @@ import {
   parseG,
   unflag,
 } from "../lib/synchide";
-import { type KeyIndex, keysOf, localize, presentId, settle, withKeys } from "../lib/synckeys";
+import { hasLate, type KeyIndex, keysOf, localize, presentId, settle, withKeys } from "../lib/synckeys";
 import { ALL, adds, entryText, isForgotten, isTitle, mergeAll, mergeNames } from "../lib/syncmerge";
 import type { ItemId } from "../types/catalog";
 import type { HistoryEntry } from "../types/playback";
@@ -308,7 +308,10 @@ export function* taking(
 ): Generator<void, () => Taken> {
   const { idx } = view;
   const mine = local(S, last, view, Object.keys(file.data));
-  const news = Object.entries(file.data).filter(([id, d]) => adds(d, mine.data[id] ?? {}));
+  const news = Object.entries(file.data).filter(([id, d]) => {
+    const held = mine.data[id] ?? {};
+    return adds(d, held) || hasLate(held, d, idx);
+  });
   yield;
   const merged = mergeAll(mine, { profiles: file.profiles, data: Object.fromEntries(news) }, now);
   yield;

@@ -26,6 +26,8 @@ function* make() {
     ...here.idx,
     k: (id) => here.idx.k(id) || there.idx.k(id),
     here: (key) => here.idx.here(key) || there.idx.here(key),
+    at: (place) => here.idx.at(place) || there.idx.at(place),
+    renamed: new Map([...there.idx.renamed, ...here.idx.renamed]),
   };
   /** Marks of what the trash hides. */
   const trash = new Set<string>();

@@ -124,10 +124,11 @@ export function* taking(
   const { idx, nameOf } = view;
   const data = bare<ProfileData>();
   for (const [id, d] of Object.entries(file.data))
-    data[id] = id === followed(st) ? d : { renK: d.renK, grenK: d.grenK };
+    data[id] = id === followed(st) ? d : { renK: d.renK, grenK: d.grenK, ks: d.ks };
   const profiles = layProfiles(file.profiles, told(st), st.edited);
   const merged = merge(snapshot(st, nameOf, idx), { ...file, profiles, data }, idx, now);
   yield;
+  for (const id in merged.data) merged.data[id] = settle(merged.data[id]!, idx);
   const applied = applyTo(st, merged, idx);
   yield;
   const next = { ...st, ...applied.st };

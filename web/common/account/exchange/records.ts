@@ -20,6 +20,7 @@ import {
   localize,
   presentNames,
   settle,
+  tells,
 } from "../../../js/lib/synckeys";
 import { adds, layProfiles, mergeAll } from "../../../js/lib/syncmerge";
 import { isNew, type Memo } from "../../../js/lib/whennew";
@@ -192,7 +193,7 @@ export function* written(
     const held = read?.data[id];
     const theirs = held && localize(held, idx);
     yield;
-    if (theirs && !adds(d, theirs)) continue;
+    if (theirs && !adds(d, theirs) && !tells(d, theirs)) continue;
     yield;
     const remote = { data: theirs ? { [id]: theirs } : {} };
     const merged = mergeAll({ profiles: [], data: { [id]: d } }, remote, now);
