@@ -143,7 +143,7 @@ async function crossGrid({ page, script }: App): Promise<number[]> {
 }
 
 /** The longest work that each letter of a text makes, in ms. */
-async function typeIn({ page, heaviest }: App, field: string, text: string): Promise<number[]> {
+export async function typeIn({ page, heaviest }: App, field: string, text: string): Promise<number[]> {
   await page.focus(field);
   const times: number[] = [];
   for (const letter of text)

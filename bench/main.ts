@@ -16,6 +16,7 @@ const AREAS: Record<string, () => Promise<{ default: Bench }>> = {
   recording: () => import("./recording"),
   desktop: () => import("./desktop"),
   desktophome: () => import("./desktophome"),
+  typing: () => import("./typing"),
   television: () => import("./television"),
   home: () => import("./home"),
   sync: () => import("./sync"),

@@ -4,6 +4,7 @@ import { desktop, item, reset, texts } from "../../test/desktop";
 import { holdGuide } from "../common/guide/programmes";
 import { provide } from "./app/ctx";
 import { st } from "./app/state";
+import { tell } from "./changes";
 import { HOUR } from "./lib/units";
 import { open, pickChannel } from "./palette";
 import { opt, S } from "./store";
@@ -43,6 +44,7 @@ test("each type shows its first matches, those that begin so ahead, and a word a
   expect(await look("une")).toEqual([...many.slice(0, 8).map((c) => c.name), "Une vie (2019)", "Unes"]);
   expect(heads()).toEqual(["Chaînes", "Films", "Séries"]);
   S.ren["n7"] = "Une à moi";
+  tell("catalogue");
   expect((await look("une"))[0]).toBe("Une à moi");
   expect(await look("unne vie")).toEqual(["Une vie (2019)"]);
   // What is hidden isn't found, and a single letter finds no commands.

@@ -1,4 +1,5 @@
 import { eo } from "../common/guide/programmes";
+import { searched } from "../common/titles/searched";
 import { catalogue } from "./catalogue";
 import { guideTime } from "./lib/epg";
 import { isLive } from "./lib/itemrules";
@@ -8,9 +9,10 @@ import { pictures } from "./pictures";
 import { playing } from "./playing";
 import "./palette.css";
 import { hear, told } from "./changes";
+import { type NameBlock, nameBlock } from "./lib/lookup";
 import { prepMatch } from "./lib/names";
 import { atLeisure, breathe } from "./pacing";
-import { channels, find, forms, keepNames, type Result } from "./palette/results";
+import { channels, find, keepNames, type Result } from "./palette/results";
 import { type Shell, shell, use } from "./palette/shell";
 import { opt, S, setOpt } from "./store";
 import type { CatalogItem, ItemId } from "./types/catalog";
@@ -308,19 +310,20 @@ export function init(ctx: Shell): void {
 /** Makes all names and programmes ready to be searched, in moments in which the page has nothing to do. */
 export async function warm(): Promise<void> {
   const { ch } = S;
-  const form = forms();
   const at = told("catalogue");
-  const names: string[] = [];
+  const blocks: NameBlock[] = [];
   for (let i = 0; i < ch.length; ) {
     await atLeisure(2000);
     if (S.ch !== ch) return;
+    const names: string[] = [];
     for (const end = performance.now() + TURN / 2; i < ch.length && performance.now() < end; i++) {
       const c = ch[i]!;
-      names.push(prepMatch(form(c)).nc!);
+      names.push(prepMatch(searched(c)).nc!);
       if (isLive(c)) catalogue.programmes(c);
     }
+    blocks.push(nameBlock(names));
   }
-  keepNames(ch, at, names);
+  keepNames(ch, at, blocks);
 }
 
 export function start(): void {

@@ -6,7 +6,7 @@ import { isSep } from "./lib/names";
 import { COVERED, MOST_CHANNELS } from "./lib/remotelist";
 import { playing } from "./playing";
 import { qrCards } from "./qrcards";
-import { mine, opt } from "./store";
+import { mine, opt, S } from "./store";
 import type { RemoteChannel, RemoteState } from "./types/remote";
 import { lockShown } from "./ui";
 import { debounce, draw, html, sleep } from "./util";
@@ -63,6 +63,7 @@ function channels(): RemoteChannel[] {
   return [...favs, ...others].slice(0, MOST_CHANNELS).map((c) => ({
     id: c.id,
     n: catalogue.name(c),
+    ...(Object.hasOwn(S.ren, c.id) && { o: c.name }),
     g: catalogue.catLabel(c.group),
     f: liked.has(c.id) ? 1 : 0,
     no: catalogue.numOf(c) || 0,

@@ -59,6 +59,18 @@ test("categories that a word finds are hidden at once, and only these", async ()
   expect(said()).toBe("");
 });
 
+test("categories are found without accents, and in any order of the words", async () => {
+  S.ch.push(item("c9", "FR | Cinéma"));
+  reindex();
+  const done = manageCats("live");
+  typed.push("cinema fr");
+  press("up", "left", "left", "left", "left", "ok");
+  await vi.waitUntil(() => top(".cmr").length === 1);
+  expect(top(".cmr")[0]).toContain("Cinéma");
+  back();
+  await done;
+});
+
 test("a category gets another name, and its own again; it moves among the others", async () => {
   const use = async (down: number, name?: string) => {
     const menu = catMenu("live", { id: "Divers", name: "Divers" });

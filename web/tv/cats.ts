@@ -1,6 +1,6 @@
 import { isShared } from "../common/people/account";
 import { tell } from "../js/changes";
-import { normName } from "../js/lib/names";
+import { makeMatcher, spelt } from "../js/lib/names";
 import { twins } from "../js/lib/synckeys";
 import { traceOf } from "../js/lib/trace";
 import { gestureAt } from "../js/store";
@@ -123,11 +123,10 @@ export async function manageCats(type: ItemType): Promise<void> {
   const shown = new Set(all.filter((g) => !before.has(g.name)));
   let q = "";
   const found = (): readonly Category[] => {
-    const n = normName(q);
-    const text = q.toLowerCase();
-    return n
-      ? all.filter(({ name }) => normName(name).includes(n) || name.toLowerCase().includes(text))
-      : all;
+    const text = spelt(q);
+    const fits = makeMatcher(text);
+    const names = (name: string) => `${spelt(groupLabel(name))}\n${spelt(name)}`;
+    return text ? all.filter(({ name }) => fits({ n: names(name) }) >= 0) : all;
   };
   const status = (rows: number): string => {
     const hidden = all.length - shown.size;

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { NAMES, TYPED } from "../../test/typed";
 import { asIs } from "../js/lib/translate";
 import { DAY } from "../js/lib/units";
 import type { CatalogItem } from "../js/types/catalog";
@@ -29,6 +30,7 @@ import {
   setPos,
   titleOf,
   toggleFav,
+  warmSearch,
   zapFrom,
 } from "./data";
 import { indexAhead } from "./data/catalog";
@@ -411,11 +413,23 @@ test("the search lists the closest names first, then what has another original t
     film(4, "Quatre"),
   );
   const found = search("matrix");
-  expect(names(found.live)).toEqual(["Matrix TV"]);
+  expect(names(found.live)).toEqual(["Chaîne", "Matrix TV"]);
   expect(names(found.film)).toEqual(["Matrix 2", "Matrix 10", "Animatrix", "Quatre"]);
   expect(names(search("matrix", 2).film)).toHaveLength(2);
   expect(search(" !! ")).toEqual({ live: [], film: [], serie: [] });
 });
+
+test.each(TYPED)(
+  "$typed finds $first first, whether the names were made ready or not",
+  async ({ typed, first }) => {
+    show(...NAMES.map((name) => item(name)));
+    // Where few fit, typing errors are forgiven.
+    const best = () => search(typed, 8).live.map(nameOf)[0];
+    if (first) expect(best()).toBe(first);
+    await warmSearch(async () => {});
+    if (first) expect(best()).toBe(first);
+  },
+);
 
 test("a mistyped name is found only when few names fit as typed", () => {
   show(film(0, "Philadelphia"), ...Array.from({ length: 6 }, (_, i) => film(i + 1, `Filadelfia ${i}`)));

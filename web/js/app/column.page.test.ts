@@ -102,6 +102,8 @@ test("with a filter, only what the column lists is ticked and passed by", async 
     ["FR 3", "FR 2", "FR 1"],
     ["DE 1", "DE 2", "FR 3", "FR 2", "FR 1"],
   ]);
+  await filter("1 fr", 1);
+  await filter("fr", 3);
   press("Les 3 catégories affichées");
   press("Supprimer");
   await answer();

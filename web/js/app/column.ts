@@ -1,6 +1,7 @@
 import { drawNow, tell } from "../changes";
 import { categoryName } from "../lib/catname";
 import { titleOfList } from "../lib/later";
+import { makeMatcher, spelt } from "../lib/names";
 import { afterPicture, atLeisure, nextPicture } from "../pacing";
 import { boot, S } from "../store";
 import type { ItemId } from "../types/catalog";
@@ -108,8 +109,9 @@ const lockedNow = (): ((group: string) => boolean) => (later.lockActive() ? lock
 function isListed(): (group: string) => boolean {
   const hidden = st.edit ? new Set() : hidSet();
   const barred = later.kids() ? lockedNow() : () => false;
-  const filter = groupFilter();
-  return (name) => !barred(name) && !hidden.has(name) && name.toLowerCase().includes(filter);
+  const filter = spelt(groupFilter());
+  const fits = makeMatcher(filter);
+  return (name) => !barred(name) && !hidden.has(name) && (!filter || fits({ n: spelt(name) }) >= 0);
 }
 
 /** The categories that the user sees, or would if he scrolled. */

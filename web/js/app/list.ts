@@ -1,8 +1,11 @@
+import { searched } from "../../common/titles/searched";
 import { tell, told } from "../changes";
-import { longestWord } from "../lib/lookup";
-import { isSep, normName } from "../lib/names";
+import { fitting, longestWord } from "../lib/lookup";
+import { isSep, searchName, type Title } from "../lib/names";
+import { finish } from "../lib/steps";
 import { titleInfo, titleKey } from "../lib/title";
-import { filterVod, nameKey, type VodFilter } from "../lib/vod";
+import { filterVod, type VodFilter } from "../lib/vod";
+import { breathe, inTurns } from "../pacing";
 import { S, save } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { $ } from "../util";
@@ -11,8 +14,8 @@ import { visibles } from "./catalog";
 import { hidSet, pool } from "./categories";
 import { later } from "./ctx";
 import { favAll, openList } from "./favs";
-import { isLive, name, st } from "./state";
-import { gridMode, listing, separates, separators } from "./tabs";
+import { isLive, st } from "./state";
+import { gridMode, listing, separators } from "./tabs";
 
 export const quickFilter = (): VodFilter | null => (S.flt as VodFilter | null | undefined) ?? null;
 
@@ -97,15 +100,18 @@ const made = new Map<string, { by: unknown; items: CatalogItem[] }>();
 let madeFor = -1;
 /** What was picked last, for whoever wants it in another order. */
 let picked: { key: string; by: unknown; items: CatalogItem[] } | undefined;
-/** The names of the list that was searched last; without accents and signs once somebody looked for those. */
-let lowered: { of?: CatalogItem[]; names: string[]; keys?: string[] } = { names: [] };
+/** The list that was searched last, what its items are found by as far as somebody asked, and what a text has found. */
+let sought: { of?: readonly CatalogItem[]; titles: Title[]; text?: string; found: readonly CatalogItem[] } = {
+  titles: [],
+  found: [],
+};
 
 /** Lets go of the lists of a catalogue that has changed since. */
 export function forgetOld(): void {
   if (madeFor === told("catalogue")) return;
   made.clear();
   picked = undefined;
-  lowered = { names: [] };
+  sought = { titles: [], found: [] };
   madeFor = told("catalogue");
 }
 
@@ -133,25 +139,56 @@ function base(): CatalogItem[] {
   return items;
 }
 
+/** Title lines are found by nothing. */
+const NO_TITLE: Title = { n: "" };
+
+/** Looks for what is typed. What it is compared with stays for the next letter. */
+function* search(items: readonly CatalogItem[], typed: string): Generator<void, void> {
+  if (sought.of !== items) sought = { of: items, titles: [], found: [] };
+  const { titles } = sought;
+  const isTitle = separators();
+  const titleOf = (c: CatalogItem, i: number) => (titles[i] ??= isTitle(c) ? NO_TITLE : searched(c));
+  const known = later.origHits(typed);
+  // Taking a title apart is slow: only names that hold the longest word of a hit are worth it.
+  const words = Array.from(known ?? [], longestWord);
+  const isOther = (c: CatalogItem, i: number) =>
+    !isLive(c) &&
+    words.some((word) => titles[i]!.n.includes(word)) &&
+    known!.has(titleKey(titleInfo(c.name).title));
+  const found = yield* fitting(items, searchName(typed), titleOf, words.length ? isOther : undefined);
+  if (sought.titles === titles) Object.assign(sought, { text: typed, found });
+}
+
 /** The items of the current tab and category as the user searches them. Don't write to the list. */
 export function list(): readonly CatalogItem[] {
   const items = base();
-  const text = st.q.trim().toLowerCase();
+  const text = st.q.trim();
   if (!text) return items;
-  if (lowered.of !== items) lowered = { of: items, names: items.map((c) => name(c).toLowerCase()) };
-  const { names } = lowered;
-  // "spider man" is "Spider-Man", where nothing is written as it was typed.
-  const written = items.some((c, i) => names[i]!.includes(text) && !separates(c));
-  const key = written ? "" : normName(text);
-  const keyOf = (c: CatalogItem) => (name(c) === c.name ? nameKey(c) : normName(name(c)));
-  const keys = key && (lowered.keys ??= items.map(keyOf));
-  const holds = (i: number) => (keys ? keys[i]!.includes(key) : names[i]!.includes(text));
-  const titles = later.origHits(text);
-  // Taking a title apart is slow: only names that hold the longest word of a hit are worth it.
-  const words = [...(titles ?? [])].map((title) => longestWord(normName(title)));
-  const isOther = (c: CatalogItem) =>
-    !isLive(c) &&
-    words.some((word) => nameKey(c).includes(word)) &&
-    titles!.has(titleKey(titleInfo(c.name).title));
-  return items.filter((c, i) => (holds(i) ? !separates(c) : isOther(c)));
+  if (sought.of !== items || sought.text !== text) finish(search(items, text));
+  return sought.found;
+}
+
+/** Up to so many items are searched at once. */
+const SHORT = 2000;
+
+const isReady = (items = base(), text = st.q.trim()): boolean =>
+  !text || items.length <= SHORT || (sought.of === items && sought.text === text);
+
+/** Finds what is typed in short turns: a long list takes longer than the page may stand still. */
+async function find(): Promise<void> {
+  while (!isReady()) await inTurns(search(base(), st.q.trim()), breathe);
+}
+
+let finding: Promise<void> | undefined;
+
+/** While it is true, `list` would hold up the page. */
+export const isFinding = (): boolean => !!finding && !isReady();
+
+/** Settles when `list` has its answer ready, whatever was typed meanwhile. Nothing when it has. */
+export function listReady(): Promise<void> | undefined {
+  if (isReady()) return undefined;
+  finding ??= find().finally(() => {
+    finding = undefined;
+  });
+  return finding;
 }

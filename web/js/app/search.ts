@@ -8,14 +8,17 @@ import { pictures } from "../pictures";
 import { S } from "../store";
 import type { ChannelProgramme, GuideOffset } from "../types/guide";
 import { $, draw, html, ic, initials, insert, type Markup, timeFr } from "../util";
-import { ensureIdx, visible } from "./catalog";
+import { ensureIdx, visibles } from "./catalog";
 import { later } from "./ctx";
+import { listReady } from "./list";
 import { setTab } from "./nav";
 import { play } from "./play";
 import { name, st } from "./state";
 import { gridMode, listing } from "./tabs";
 
 /* The search field, and what it finds in the guide. */
+
+const field = (): HTMLInputElement => $<HTMLInputElement>("#q")!;
 
 let searching: ReturnType<typeof setTimeout> | undefined;
 
@@ -67,10 +70,9 @@ async function renderQProg(): Promise<void> {
   const mine = ++drawing;
   const shown = !!listing() && st.tab !== "radio";
   const off = eo();
-  const ways = { listOf: rawEpg, now: guideTime(Date.now(), off), off, max: 14, enough: 300, once: true };
-  const hits = shown
-    ? await inTurns(searchGuide(lazily(ensureIdx().live, visible), st.q, ways), breathe)
-    : [];
+  const now = guideTime(Date.now(), off);
+  const ways = { listOf: rawEpg, shown: visibles(), now, off, max: 14, enough: 300, once: true };
+  const hits = shown ? await inTurns(searchGuide(ensureIdx().live, st.q, ways), breathe) : [];
   if (mine !== drawing) return;
   found = hits;
   if (st.found !== found.length) {
@@ -106,10 +108,6 @@ function programme({ c, p }: ChannelProgramme, i: number, off: GuideOffset): Mar
   </button>`;
 }
 
-function* lazily<T>(list: readonly T[], test: (item: T) => boolean): Generator<T> {
-  for (const item of list) if (test(item)) yield item;
-}
-
 function onQProg(e: Event): void {
   const i = (e.target as Element).closest<HTMLElement>("[data-i]")?.dataset["i"];
   const hit = found[Number(i)];
@@ -122,30 +120,54 @@ function onQProg(e: Event): void {
   }
 }
 
-/** From the field to the first thing that it found. */
-function toResults(e: Event): void {
+/**
+ * Does something with what was found, once what is typed was looked up and drawn: unless the user has gone on. False when
+ * there is nothing to do.
+ */
+function withFound(act: () => boolean): boolean {
+  const text = st.q;
   if (typed) {
     clearTimeout(searching);
     search();
-    drawNow();
   }
-  const first = $("#qprog:not([hidden]) .hc") ?? (listing() && $(".c[data-id]", $("#chs")!));
-  if (!first) return;
-  e.preventDefault();
-  first.focus();
+  const go = () => {
+    drawNow();
+    return act();
+  };
+  const ready = listing() && listReady();
+  // The next key may come at once.
+  if (!ready) return go();
+  void ready.then(() => {
+    if (st.q === text && document.activeElement === field()) go();
+  });
+  return true;
+}
+
+/** From the field to the first thing that it found. What is called so comes before programmes that are. */
+function toResults(): boolean {
+  const first = (listing() && $(".c[data-id]", $("#chs")!)) ?? $("#qprog:not([hidden]) .hc");
+  first?.focus();
+  return !!first;
+}
+
+/** Where the list has nothing, the whole catalogue may. */
+function searchOn(): boolean {
+  if (!st.q.trim() || st.curList.length) return false;
+  later.openPalette(st.q.trim());
+  return true;
 }
 
 export function init(): void {
-  const field = $<HTMLInputElement>("#q")!;
-  field.addEventListener("input", () => {
-    st.q = field.value;
+  field().addEventListener("input", () => {
+    st.q = field().value;
     typed = true;
     clearTimeout(searching);
     searching = setTimeout(search, pause());
   });
-  field.addEventListener("keydown", (e) => {
-    if (e.key === "ArrowDown" && !e.isComposing) return toResults(e);
-    if (e.key === "Enter" && st.q.trim() && !st.curList.length) later.openPalette(st.q.trim());
+  field().addEventListener("keydown", (e) => {
+    if (e.isComposing) return;
+    if (e.key === "Enter") withFound(searchOn);
+    else if (e.key === "ArrowDown" && withFound(toResults)) e.preventDefault();
   });
   // Another tab begins without a search.
   hear("view", () => st.q || hideQProg());

@@ -13,11 +13,12 @@ import { markTicks, renderGroups } from "./column";
 import { tools, updCtl } from "./controls";
 import { renderBar } from "./editbar";
 import { epgStatus, guideOpen } from "./guide/window";
-import { list } from "./list";
+import { isFinding, listReady } from "./list";
 import { applyLook } from "./look";
 import { renderDown } from "./refresh";
 import { leaveRows, measureRows, noteTop, refreshRows, remeasure, renderChs, warmRows } from "./rows";
 import { drawIdle, drawStage } from "./stage";
+import { st } from "./state";
 import { listing } from "./tabs";
 import { renderTop } from "./topbar";
 import { applyAspect, player } from "./video";
@@ -40,7 +41,8 @@ const VIEWS: readonly View[] = [
   { on: ["profile", "option", "account"], draw: refreshBadge },
   { on: ["view", "catalogue", "profile", "history"], shown: isList, draw: renderGroups },
   { on: ["ticks"], shown: isList, draw: markTicks },
-  { on: LIST, shown: isList, draw: renderChs },
+  // What is being looked for is drawn once it is found.
+  { on: LIST, shown: () => isList() && !isFinding(), draw: renderChs },
   { on: ["catalogue"], shown: () => !isList(), draw: leaveRows },
   { on: ["sources"], shown: () => isList() && !S.ch.length, draw: renderChs },
   { on: ["look"], shown: isList, draw: remeasure },
@@ -81,10 +83,10 @@ const isLong = (): boolean => S.ch.length > SHORT && isList();
 
 /** The lists of a long catalogue are worked out in turns of their own before they are drawn. */
 async function makeReady(): Promise<void> {
-  for (const make of [groups, list, warmRows, measureRows, renderGroups]) {
+  for (const make of [groups, listReady, warmRows, measureRows, renderGroups]) {
     await breathe();
     await released();
-    make();
+    await make();
   }
 }
 
@@ -92,6 +94,7 @@ async function makeReady(): Promise<void> {
 export async function drawPage(more: readonly View[]): Promise<void> {
   const ready = (what: Change) => {
     if (what === "catalogue" && isLong()) return makeReady().then(nextPicture);
+    if (what === "view" && isLong() && st.q.trim()) return listReady();
     // A guide changes every row. Making them and laying them out in one task would hold up the page.
     if (what === "guide" && isLong()) return breathe();
   };

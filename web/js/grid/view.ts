@@ -1,5 +1,6 @@
 import "./grid.css";
 import { eo, hasEpg } from "../../common/guide/programmes";
+import { searched } from "../../common/titles/searched";
 import { catalogue } from "../catalogue";
 import { told } from "../changes";
 import { guideTime, shiftP } from "../lib/epg";
@@ -7,10 +8,12 @@ import { placeAt } from "../lib/epgtidy";
 import { GENRES } from "../lib/genre";
 import { cellText, genreIn, HALF_HOUR, isOn } from "../lib/guidegrid";
 import { fullDate } from "../lib/locale";
-import { isSep } from "../lib/names";
+import { fitting } from "../lib/lookup";
+import { isSep, searchName } from "../lib/names";
+import { finish } from "../lib/steps";
 import { still } from "../lib/still";
 import { covers, type Range, rangeFor } from "../lib/vwin";
-import { afterPicture } from "../pacing";
+import { afterPicture, breathe, inTurns } from "../pacing";
 import { pictures } from "../pictures";
 import { drop } from "../poster";
 import type { CatalogItem, ItemId } from "../types/catalog";
@@ -105,6 +108,7 @@ let channels: readonly CatalogItem[] = [];
 
 function findChannels(): void {
   channels = catalogue.guideChannels();
+  fit = { found: [] };
 }
 
 /** Favourites are there in the version that was chosen, and from hidden categories too. */
@@ -123,6 +127,14 @@ function isListed(c: CatalogItem): boolean {
   return has;
 }
 
+/** The channels that fit what is typed, as long as they are looked for among the same. */
+let fit: { of?: readonly CatalogItem[]; text?: string; found: readonly CatalogItem[] } = { found: [] };
+
+function* search(all: readonly CatalogItem[], typed: string): Generator<void, void> {
+  const text = searchName(typed);
+  fit = { of: all, text: typed, found: text ? yield* fitting(all, text, searched) : all };
+}
+
 /** Those that the user chose, as far as they have programmes. */
 function pick(): Row[] {
   const { grp, q } = choice;
@@ -131,9 +143,10 @@ function pick(): Row[] {
   if (guide !== now) listed = new WeakMap();
   guide = now;
   const found: Row[] = [];
-  for (const c of grp === "__fav" ? favourites() : channels) {
+  const all = grp === "__fav" ? favourites() : channels;
+  if (fit.of !== all || fit.text !== q) finish(search(all, q));
+  for (const c of fit.found) {
     if (grp && !grp.startsWith("__") && c.group !== grp) continue;
-    if (q && !catalogue.name(c).toLowerCase().includes(q)) continue;
     if (isListed(c) && found.push({ c }) === MOST) break;
   }
   return found;
@@ -619,9 +632,13 @@ function build(): void {
     choice.grp = el<HTMLSelectElement>("gGrp").value;
     layout();
   };
-  const filter = debounce(() => {
-    choice.q = el<HTMLInputElement>("gQ").value.trim().toLowerCase();
-    layout();
+  const filter = debounce(async () => {
+    const { value } = el<HTMLInputElement>("gQ");
+    if (choice.grp !== "__fav") await inTurns(search(channels, value), breathe);
+    if (value !== el<HTMLInputElement>("gQ").value) return;
+    choice.q = value;
+    if (isOpen()) layout();
+    else fit = { found: [] };
   }, 150);
   el("gQ").oninput = () => filter();
 
@@ -644,6 +661,7 @@ function build(): void {
     if (isOpen()) return;
     clear();
     rows = channels = [];
+    fit = { found: [] };
   });
   new ResizeObserver(() => {
     if (!isOpen() || !measure()) return;

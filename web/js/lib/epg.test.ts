@@ -26,6 +26,7 @@ import {
   shiftList,
   shownTime,
   storedGuide,
+  titleFinder,
 } from "./epg";
 import { applyLogos, iconUrl } from "./epglogos";
 import { finish } from "./steps";
@@ -319,6 +320,14 @@ it("searches the titles of the week, whatever their accents", () => {
   expect(search("été", { enough: 1 })).toHaveLength(2);
   expect(search("été", { max: 3 })).toHaveLength(3);
   expect(search("ét")).toEqual([]);
+});
+
+it.each([
+  ["coeur", "Cœur à cœur"],
+  ["canal plus", "Le CANAL+ de l'été"],
+  ["россия", "Россия сегодня"],
+])("%s is found in the title %s", (typed, title) => {
+  expect([title, "Jurassic"].filter(titleFinder(typed)!)).toEqual([title]);
 });
 
 it("lends the guide's logo to channels without one of their own", () => {

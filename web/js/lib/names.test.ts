@@ -274,6 +274,7 @@ test.each([
   ["fra", "france 2", 0, 0],
   ["2", "france 2", 1, 1],
   ["kid karate", "the karate kid", 2, 2],
+  ["la une", "planete jeunesse", -1, 3],
   ["tf 1", "tf1", 2, 2],
   ["tf1", "tf 1", 2, 2],
   ["f1", "f 1", -1, -1],

@@ -17,9 +17,13 @@ export {
   ratingOf,
   readName,
   remember,
+  searchName,
+  searchNames,
+  spelt,
   type Text,
   tagOf,
   tvgKey,
+  unmarked,
   vodKey,
   vodKeyOf,
   yearIn,
@@ -42,4 +46,4 @@ export {
   versionLang,
   versionScore,
 } from "./names/marks";
-export { editDist, makeMatcher, matchRank, prepMatch, sounds, type Title } from "./names/match";
+export { editDist, makeMatcher, matchRank, prepMatch, sounds, spacedAnyhow, type Title } from "./names/match";

@@ -1,4 +1,5 @@
 import { keepNewest } from "./cachegc";
+import { spelt } from "./names";
 import { titleKey } from "./title";
 
 /** Original titles learned so far, by simplified title, each with its time. */
@@ -23,18 +24,18 @@ export function noteOrig(state: OriginalTitles, title: string, orig: string, now
   return true;
 }
 
-/** The simplified original titles: each search looks at all of them. */
+/** The original titles as they are typed: each search looks at all of them. */
 const simple = new WeakMap<Learned, string>();
 
 function simplified(learned: Learned): string {
   let form = simple.get(learned);
-  if (form === undefined) simple.set(learned, (form = titleKey(learned[0])));
+  if (form === undefined) simple.set(learned, (form = spelt(learned[0])));
   return form;
 }
 
 /** Simplified titles of what has the query in its original title. Two letters are found everywhere. */
 export function origHits({ otit }: OriginalTitles, query: string): string[] {
-  const wanted = titleKey(query);
+  const wanted = spelt(query);
   if (!otit || wanted.length < 3) return [];
   return Object.entries(otit)
     .filter(([, known]) => isLearned(known) && simplified(known).includes(wanted))

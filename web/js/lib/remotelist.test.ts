@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { NAMES, TYPED } from "../../../test/typed";
 import { phoneRows } from "./remotelist";
 
 const list = [
@@ -19,4 +20,16 @@ test.each([
 ])("a phone that typed %o sees %o", (typed, ids) => {
   const seen = phoneRows(list, typed).map((c) => c.id);
   expect(seen.join("")).toBe(ids);
+});
+
+test.each(TYPED)("$typed finds on a phone what it finds elsewhere", ({ typed, found, first }) => {
+  const all = NAMES.map((n) => ({ id: n, n, g: "FR | Divers", f: 0, no: 0 }) as const);
+  const fits = (most?: number) => phoneRows(all, typed, most).map(({ n }) => n);
+  expect(fits()).toEqual(found);
+  expect(fits(1)[0]).toBe(first);
+});
+
+test("a phone finds a channel by its own name too, and by its category", () => {
+  const all = [{ id: "a", n: "Ma chaîne", o: "|FR| L'Équipe", g: "FR | Cinéma", f: 0, no: 0 } as const];
+  for (const typed of ["equipe", "ma chaine", "cinema", "fr"]) expect(phoneRows(all, typed)).toEqual(all);
 });

@@ -82,5 +82,6 @@ test("TMDB's hit is taken only when it is the title sought", () => {
   const best = (title: string, year: number, list = hits) => tmdbBest(list, "movie", [title], year)?.id;
   expect([best("The Storm", 2026), best("The Storm", 2029), best("The Storm", 0)]).toEqual([4, undefined, 4]);
   expect([best("Storm", 2026, hits.slice(0, 3)), best("Les Fast and Furious", 2001)]).toEqual([2, 5]);
+  expect(best("Coeur de dragon", 0, [hit(6, "Cœur de dragon", 1996)])).toBe(6);
   expect(tmdbBest(null, "movie", null, 0)).toBeNull();
 });

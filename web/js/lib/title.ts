@@ -1,4 +1,14 @@
-import { cleanName, cleanOnce, dropBrackets, isLeadTag, oneSpace, plain, readName, type Text } from "./names";
+import {
+  cleanName,
+  cleanOnce,
+  dropBrackets,
+  isLeadTag,
+  oneSpace,
+  plain,
+  readName,
+  spelt,
+  type Text,
+} from "./names";
 import type { TmdbHit } from "./title/pages";
 
 export {
@@ -146,12 +156,7 @@ export function isEnglish(text: Text): boolean {
 }
 
 const tmdbKey = (text: Text): string =>
-  plain(String(text ?? ""))
-    .toLowerCase()
-    .replaceAll("&", " and ")
-    .replace(/[^a-z0-9]+/g, " ")
-    .replace(/^(?:the|les?|la|l) /, "")
-    .trim();
+  spelt(String(text ?? "").replaceAll("&", " and ")).replace(/^(?:the|les?|la|l) /, "");
 
 /** The hit that is the title sought; null rather than a doubtful one. `year` is 0 when unknown. */
 export function tmdbBest<H extends TmdbHit>(

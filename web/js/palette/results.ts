@@ -1,10 +1,11 @@
 import { eo } from "../../common/guide/programmes";
+import { searched } from "../../common/titles/searched";
 import { catalogue } from "../catalogue";
 import { told } from "../changes";
 import { guideTime, searchGuide } from "../lib/epg";
 import { isLive } from "../lib/itemrules";
-import { type AllNames, allNames, lookUp } from "../lib/lookup";
-import { isSep, normName, type Title } from "../lib/names";
+import { lookUp, type NameBlock } from "../lib/lookup";
+import { isSep, makeMatcher, searchName, spelt } from "../lib/names";
 import { opt, S } from "../store";
 import type { CatalogItem, ItemId, ItemType } from "../types/catalog";
 import type { ChannelProgramme } from "../types/guide";
@@ -17,36 +18,14 @@ export type Result =
   | { of: "command"; command: Command }
   | { of: "recent"; text: string };
 
-/** On an item: its display name as the search compares it, and what it was made from. Neither copied nor stored. */
-const FORM = Symbol("search form");
-interface Form extends Title {
-  from: string;
-  clean: boolean;
-}
-type Formed = CatalogItem & { [FORM]?: Form };
-
-/** Gives the forms of display names, each made once until the item is called otherwise. */
-export function forms(): (c: CatalogItem) => Form {
-  const cleaned = opt("cleanNames");
-  const names: Record<ItemId, string> = S.ren;
-  return (c: Formed) => {
-    const own = Object.hasOwn(names, c.id) ? names[c.id] : "";
-    const from = own || c.name;
-    const clean = !own && cleaned;
-    const form = c[FORM];
-    if (form?.from === from && form.clean === clean) return form;
-    return (c[FORM] = { n: normName(catalogue.name(c)), from, clean });
-  };
-}
-
-/** The same forms as one text, for the list that they belong to. They are old once the catalogue changed. */
-const ready = new WeakMap<readonly CatalogItem[], { at: number; names: AllNames }>();
+/** What the items of a list are found by, as a few texts. They are old once the catalogue changed. */
+const ready = new WeakMap<readonly CatalogItem[], { at: number; names: readonly NameBlock[] }>();
 
 /** Keeps the names of a list, which were made when `catalogue` had been told `at` times. */
-export const keepNames = (list: readonly CatalogItem[], at: number, names: readonly string[]): void =>
-  void ready.set(list, { at, names: allNames(names) });
+export const keepNames = (list: readonly CatalogItem[], at: number, names: readonly NameBlock[]): void =>
+  void ready.set(list, { at, names });
 
-function namesNow(): AllNames | undefined {
+function namesNow(): readonly NameBlock[] | undefined {
   const kept = ready.get(S.ch);
   return kept?.at === told("catalogue") ? kept.names : undefined;
 }
@@ -62,7 +41,7 @@ function* items(text: string, max: Record<ItemType, number>, shown = offered): G
     // A short text is close to everything.
     few: text.length < 4 ? 0 : 3,
     typoMs: 350,
-    title: forms(),
+    title: searched,
     names: namesNow(),
     shown,
   });
@@ -73,9 +52,9 @@ function* items(text: string, max: Record<ItemType, number>, shown = offered): G
 
 function* programmes(text: string): Generator<void, Result[]> {
   const off = eo();
-  const channels = catalogue.list("live").filter(catalogue.visible);
+  const ways = { listOf: catalogue.programmes, shown: catalogue.visibles(), off };
   const now = guideTime(Date.now(), off);
-  const found = yield* searchGuide(channels, text, { listOf: catalogue.programmes, now, off });
+  const found = yield* searchGuide(catalogue.list("live"), text, { ...ways, now });
   return found.map((hit) => ({ of: "guide", ...hit }));
 }
 
@@ -83,9 +62,10 @@ function* programmes(text: string): Generator<void, Result[]> {
 export function* find(typed: string): Generator<void, Result[]> {
   const raw = typed.trim();
   const only = raw.startsWith(">");
-  const text = normName(only ? raw.slice(1) : raw);
+  const text = searchName(only ? raw.slice(1) : raw);
+  const fits = makeMatcher(text);
   const commands = (only || text.length > 1 ? actions() : [])
-    .filter(({ label }) => normName(label).includes(text))
+    .filter(({ label }) => !text || fits({ n: spelt(label) }) >= 0)
     .map((command): Result => ({ of: "command", command }));
   if (only) return commands;
   if (!raw)
@@ -101,7 +81,7 @@ export function* channels(
   typed: string,
   without: ReadonlySet<ItemId> = new Set(),
 ): Generator<void, Result[]> {
-  const text = normName(typed);
+  const text = searchName(typed);
   const isFree = (c: CatalogItem) => offered(c) && !without.has(c.id);
   if (text) return yield* items(text, { live: 40, film: 0, serie: 0 }, isFree);
   const isVisible = catalogue.visibles(true);
@@ -109,9 +89,10 @@ export function* channels(
     without.has(id) ? [] : (catalogue.get(id) ?? []),
   );
   const found = new Set(own.filter((c) => isLive(c) && !isSep(c) && isVisible(c)).slice(0, 12));
+  const isListed = catalogue.listed();
   for (const c of catalogue.list("live")) {
     if (found.size >= 12) break;
-    if (isFree(c)) found.add(c);
+    if (isFree(c) && isListed(c)) found.add(c);
   }
   return Array.from(found, (c) => ({ of: "live", c }));
 }

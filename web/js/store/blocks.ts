@@ -163,11 +163,11 @@ function inOrder(bySource: ReadonlyMap<string, CatalogItem[]>, runs: readonly Ru
 // What has changed
 
 /** What every start works out anew: it doesn't rest with the item. */
-const PASSING = new Set(["_dups", "_alts", "_m", "_n"]);
+const PASSING = new Set(["_dups", "_alts", "_n"]);
 /** An item as it rests. */
 function bare(c: CatalogItem): CatalogItem {
-  if (!c._dups && !c._alts && !c._m && !c._n) return c;
-  const { _dups, _alts, _m, _n, ...rest } = c;
+  if (!c._dups && !c._alts && !c._n) return c;
+  const { _dups, _alts, _n, ...rest } = c;
   return rest;
 }
 

@@ -67,7 +67,6 @@ export interface CatalogItem {
   _n?: number;
   _dups?: CatalogItem[];
   _alts?: CatalogItem[];
-  _m?: unknown;
   _nn?: string;
   _pm?: unknown;
 }

@@ -22,6 +22,8 @@ export interface RemoteState {
 export interface RemoteChannel {
   id: ItemId;
   n: string;
+  /** What its provider calls it, where the user gave it a name: he may look for either. */
+  o?: string;
   /** Its category. */
   g: string;
   /** A favourite. */

@@ -1,10 +1,10 @@
-import { type AllNames, allNames, longestWord, lookUp } from "../../js/lib/lookup";
-import { normName, prepMatch, type Title } from "../../js/lib/names";
+import { searched } from "../../common/titles/searched";
+import { longestWord, lookUp, type NameBlock, nameBlock } from "../../js/lib/lookup";
+import { prepMatch, searchName } from "../../js/lib/names";
 import { origHits } from "../../js/lib/origtitles";
 import { note } from "../../js/lib/perf";
 import { finish } from "../../js/lib/steps";
 import { titleInfo, titleKey } from "../../js/lib/title";
-import { nameKey } from "../../js/lib/vod";
 import { S } from "../../js/store";
 import type { CatalogItem, ItemType } from "../../js/types/catalog";
 import { byText, sleep } from "../../js/util";
@@ -21,33 +21,32 @@ const TYPO_MAX = 400;
 /** Level of what only its original title found: after all the rest. */
 const ORIGINAL = 50;
 
-const title = (c: CatalogItem): Title => (c._m ??= { n: nameKey(c) }) as Title;
-
-/** The titles of a catalogue that was prepared, as one text. */
-const prepared = new WeakMap<readonly CatalogItem[], AllNames>();
+/** The titles of a catalogue that was prepared, as a few texts. */
+const prepared = new WeakMap<readonly CatalogItem[], readonly NameBlock[]>();
 
 /** Titles that are known under another name: see `origHits`. */
 function originals(query: string): ((c: CatalogItem) => boolean) | undefined {
   const hits = new Set(origHits(S, query));
   if (!hits.size) return undefined;
   // Taking a title apart is slow: only names that hold the longest word of a hit are worth it.
-  const words = [...hits].map((hit) => longestWord(normName(hit)));
+  const words = [...hits].map(longestWord);
   return (c) => {
-    const renamed = Object.hasOwn(S.ren, c.id);
-    const { n } = title(c);
-    if (!renamed && !words.some((w) => n.includes(w))) return false;
-    return hits.has(titleKey(titleInfo(c.name).title)) || hits.has(titleKey(titleOf(c)));
+    const { n } = searched(c);
+    return (
+      words.some((w) => n.includes(w)) &&
+      (hits.has(titleKey(titleInfo(c.name).title)) || hits.has(titleKey(titleOf(c))))
+    );
   };
 }
 
 /** Looks a name up in all that can be seen: at most `max` channels, films and series each, the closest first. */
 export function search(query: string, max = 40): Found {
   const { found, levels } = finish(
-    lookUp(D.all, normName(query), {
+    lookUp(D.all, searchName(query), {
       max: { live: max, film: max, serie: max },
       few: FEW,
       typoMs: TYPO_MAX,
-      title,
+      title: searched,
       names: prepared.get(D.all),
     }),
   );
@@ -71,18 +70,20 @@ export function search(query: string, max = 40): Found {
  */
 export async function warmSearch(wait: () => Promise<unknown> = () => whenIdle(1500)): Promise<void> {
   const { all } = D;
-  const names: string[] = [];
+  const blocks: NameBlock[] = [];
   for (let i = 0; i < all.length; await sleep(16)) {
     await wait();
     if (D.all !== all) return;
     note("recherche préparée");
     const end = performance.now() + 12;
+    const names: string[] = [];
     while (i < all.length && performance.now() < end) {
       const c = all[i++]!;
-      names.push(prepMatch(title(c)).nc!);
+      names.push(prepMatch(searched(c)).nc!);
       // Alphabetical lists then open at once.
       nameOf(c);
     }
+    blocks.push(nameBlock(names));
   }
-  prepared.set(all, allNames(names));
+  prepared.set(all, blocks);
 }

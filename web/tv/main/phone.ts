@@ -42,6 +42,7 @@ function state(): RemoteState {
 const channel = (c: CatalogItem): RemoteChannel => ({
   id: c.id,
   n: nameOf(c),
+  ...(Object.hasOwn(S.ren, c.id) && { o: c.name }),
   g: c.group,
   f: isFav(c.id) ? 1 : 0,
   no: c._n || 0,

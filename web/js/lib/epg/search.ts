@@ -1,53 +1,60 @@
 import type { CatalogItem } from "../../types/catalog";
 import type { ChannelProgramme, GuideOffset, Programme } from "../../types/guide";
 import { placeAt } from "../epgtidy";
-import { normName } from "../names";
+import { spelt } from "../names";
 import { DAY } from "../units";
 import { shiftP } from "./time";
 
 const WEEK = 7 * DAY;
 
-/** For each letter that takes accents, its forms. */
+/** What may be written where these letters are typed. */
 let forms: Map<string, string> | undefined;
 
 function allForms(): Map<string, string> {
-  const found = new Map<string, string>();
+  const found = new Map([["plus", "+"]]);
   for (const [first, last] of [
     [0xc0, 0x24f],
     [0x1e00, 0x1eff],
   ] as const) {
     for (let code = first; code <= last; code++) {
       const form = String.fromCharCode(code);
-      const letter = form.normalize("NFD")[0]!.toLowerCase();
-      if (letter >= "a" && letter <= "z") found.set(letter, (found.get(letter) ?? letter) + form);
+      const letters = spelt(form);
+      if (/^[a-z]+$/.test(letters)) found.set(letters, (found.get(letters) ?? "") + form);
     }
   }
   return found;
 }
 
-/** Finds a word of comparable letters in a text as written. */
+/** Finds a typed word of the letters a to z in a text as written. */
 function written(word: string): RegExp {
   const known = (forms ??= allForms());
-  const signs = [...word].map((sign) => {
-    const all = known.get(sign);
-    // An accent may also follow its letter.
-    return all ? `[${all}][\\u0300-\\u036f]*` : `[${sign}]`;
+  // An accent may also follow its letter.
+  const letter = (sign: string) => `[${sign}${known.get(sign) ?? ""}][\\u0300-\\u036f]*`;
+  const several = [...known.keys()].filter((letters) => letters.length > 1).join("|");
+  const source = word.replace(new RegExp(`${several}|.`, "g"), (part) => {
+    const spelt = Array.from(part, letter).join("");
+    return part.length > 1 ? `(?:${spelt}|[${known.get(part)}])` : spelt;
   });
-  return new RegExp(signs.join(""), "i");
+  return new RegExp(source, "i");
 }
 
 /** Finds titles that hold this text, however it is written. Nothing under 3 letters. */
 export function titleFinder(text: string): ((title: string) => boolean) | undefined {
-  const query = normName(text);
+  const query = spelt(text);
   if (query.length < 3) return undefined;
-  // Comparable names are dear, and a guide has half a million titles: most are ruled out as they are written.
-  const words = query.split(" ").map(written);
-  return (title) => words.every((w) => w.test(title)) && normName(title).includes(query);
+  // To spell a title out is dear, and a guide has half a million: most are ruled out as they are written.
+  const words = query
+    .split(" ")
+    .filter((word) => /^[a-z0-9]+$/.test(word))
+    .map(written);
+  return (title) => words.every((w) => w.test(title)) && spelt(title).includes(query);
 }
 
 export interface SearchWays {
   /** The channel's tidy list, guide time. */
   listOf(c: CatalogItem): readonly Programme[];
+  /** Whether the user may see a channel. */
+  shown?(c: CatalogItem): boolean;
   /** Guide time. */
   now: number;
   /** What leads to shown time. */
@@ -60,21 +67,25 @@ export interface SearchWays {
   once?: boolean;
 }
 
-/** It stops after so many channels: there are thousands, with hundreds of programmes each. */
+/** It stops after so many lists, of hundreds of programmes each, and after so many channels that share theirs. */
 const TURN = 64;
+const CHANNELS = 1024;
 
 /** Programmes of the next 7 days by their title, soonest first, in shown time. Nothing under 3 letters. */
 export function* searchGuide(
   channels: Iterable<CatalogItem>,
   text: string,
-  { listOf, now, off, max = 40, enough = 400, once = false }: SearchWays,
+  { listOf, shown = () => true, now, off, max = 40, enough = 400, once = false }: SearchWays,
 ): Generator<void, ChannelProgramme[]> {
   const fits = titleFinder(text);
   if (!fits) return [];
   /** What each list has. The versions of a channel share one. */
   const read = new Map<readonly Programme[], Programme[]>();
   const found: ChannelProgramme[] = [];
+  let n = 0;
   for (const c of channels) {
+    if (++n % CHANNELS === 0) yield;
+    if (!shown(c)) continue;
     const list = listOf(c);
     let hits = read.get(list);
     if (hits && once) continue;

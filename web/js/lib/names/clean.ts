@@ -220,6 +220,55 @@ export const normOnce = (name: string): string =>
 /** The same, remembered. */
 export const normName = remember(250_000, normOnce);
 
+// Names to search
+
+/** Letters that aren't another one with a mark, and a sign that people say, as they are typed where a key lacks them. */
+const SPELT: Record<string, string> = {
+  ...{ œ: "oe", æ: "ae", ß: "ss", ø: "o", ł: "l", đ: "d", ı: "i", ς: "σ" },
+  "+": " plus ",
+};
+/** Marks that people leave out when they type, in the scripts in which they do. */
+const MARKS = /[\u0300-\u036f\u0591-\u05c7\u0640\u064b-\u065f\u0670]/g;
+
+/** The letters and digits of a text, of whatever script, as anybody would type them: "Cœur à cœur" is "coeur a coeur". */
+export function spelt(text: string): string {
+  if (!/[^\0-\x7f]/.test(text))
+    return text
+      .toLowerCase()
+      .replaceAll("+", " plus ")
+      .replace(/[^a-z0-9]+/g, " ")
+      .trim();
+  return text
+    .normalize("NFKD")
+    .replace(MARKS, "")
+    .toLowerCase()
+    .replace(/[œæßøłđıς+]/g, (sign) => SPELT[sign]!)
+    .replace(/[^\p{L}\p{M}\p{N}]+/gu, " ")
+    .trim();
+}
+
+/**
+ * A name to search, and what is typed to find it: without the tags in front, with all that follows. What has neither
+ * letters nor digits stays as it is.
+ */
+export const searchName = (text: string): string =>
+  spelt(cleanOnce(text)) || spelt(text) || text.trim().toLowerCase();
+
+/** The same for all names of one thing, each on a line of its own. */
+export function searchNames(first: string, ...others: string[]): string {
+  const name = searchName(first);
+  return others.length ? [...new Set([name, ...others.map(searchName)])].join("\n") : name;
+}
+
+const MARK = new RegExp(`^(?:${VERSION}|backup)$`);
+
+/** What is typed, without the words for the quality and language that one may wish: a name needn't say them. */
+export const unmarked = (text: string): string =>
+  text
+    .split(" ")
+    .filter((word) => !MARK.test(word))
+    .join(" ") || text;
+
 /** True when `left`, what a name leaves to compare, says nothing because the name is in another script. */
 const unsaid = (name: string, left: string): boolean =>
   /[^\0-\u024f]/.test(name) &&

@@ -1,5 +1,6 @@
-/** A comparable name with what the search has already worked out of it. */
+/** A name to search with what the search has already worked out of it. */
 export interface Title {
+  /** As `searchName` gives it; several names are lines. */
   n: string;
   /** Without its spaces. */
   nc?: string;
@@ -37,7 +38,7 @@ const noSpaces = (text: string): string => (text.includes(" ") ? text.replaceAll
 export function prepMatch<T extends Title>(title: T): T {
   title.nc ??= noSpaces(title.n);
   title.sn ??= sounds(title.nc);
-  title.nt ??= title.n.match(/[^ ]{3,}/g) ?? [];
+  title.nt ??= title.n.match(/[^ \n]{3,}/g) ?? [];
   return title;
 }
 
@@ -58,14 +59,28 @@ function resembles(typed: string): (word: string) => boolean {
   };
 }
 
+const escaped = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
+
+/** The source of a pattern that finds a text with its spaces, without them or with others. */
+export const spacedAnyhow = (text: string): string =>
+  Array.from(text.replaceAll(" ", ""), escaped).join(" ?");
+
+/** Finds what a pattern finds where a word begins. */
+const asWord = (source: string): RegExp => new RegExp(`(?:^|\\s)${source}`);
+
 /**
- * Prepares a comparable query. The function ranks a title: 0 it starts with the query, 1 contains it, 2 holds all
- * its words or the same letters, 3 (with `typo`) comes close, -1 none of these.
+ * Prepares what is typed, as `searchName` gives it. The function ranks a title: 0 it starts with the text, 1 contains
+ * it, 2 has words that begin with all of its own, or the same letters with other spaces, 3 (with `typo`) comes close, -1
+ * none of these.
  */
 export function makeMatcher(query: string): (title: Title, typo?: boolean) => number {
   const words = query.split(" ").filter(Boolean);
   const letters = words.join("");
   const several = words.length > 1;
+  const line = `\n${query}`;
+  /** Made for the first name that may need them. */
+  let begin: RegExp[] | undefined;
+  let spaced: RegExp | undefined;
   let sound: string | undefined;
   const alike = words.every((w) => w.length > 2) ? words.map(resembles) : null;
 
@@ -73,10 +88,16 @@ export function makeMatcher(query: string): (title: Title, typo?: boolean) => nu
     if (!letters) return -1;
     const { n } = title;
     const at = n.indexOf(query);
-    if (at >= 0) return at ? 1 : 0;
-    if (several && words.every((w) => n.includes(w))) return 2;
-    if (letters.length > 2 && (title.nc ??= noSpaces(n)).includes(letters)) return 2;
+    if (at >= 0) return at && !n.includes(line) ? 1 : 0;
+    const holdsAll = several && words.every((w) => n.includes(w));
+    // "la une" isn't "Planète jeunesse".
+    if (holdsAll && (begin ??= words.map((w) => asWord(escaped(w)))).every((w) => w.test(n))) return 2;
+    if (letters.length > 2 && (title.nc ??= noSpaces(n)).includes(letters)) {
+      spaced ??= asWord(spacedAnyhow(letters));
+      if (spaced.test(n)) return 2;
+    }
     if (!typo) return -1;
+    if (holdsAll) return 3;
 
     const { sn, nt } = prepMatch(title) as Required<Title>;
     sound ??= sounds(letters);
