@@ -2,7 +2,7 @@ import type { HostEvents, HostOps } from "../js/types/host";
 import { html } from "../js/util";
 import { $, ic, Layer, popLayer, pushLayer, toast } from "./ui";
 
-export { actorQuery, cleanSpoken, genreQuery, spokenKind } from "../js/lib/spoken";
+export { actorQuery, cleanSpoken, genreQuery, spokenKind, spokenNames } from "../js/lib/spoken";
 
 export type VoiceResult = ReturnType<HostOps["voice:listen"]>;
 

@@ -29,6 +29,8 @@ const ERRORS: Partial<Record<string, string>> = {
   network: "le service du navigateur ne répond pas",
 };
 
+const LANGUAGES: Record<string, string> = { en: "en-GB", nl: "nl-BE" };
+
 let on: Recogniser | undefined;
 
 const listen = (Recogniser: new () => Recogniser): ReturnType<NonNullable<Appx["voice"]>> =>
@@ -36,7 +38,7 @@ const listen = (Recogniser: new () => Recogniser): ReturnType<NonNullable<Appx["
     const speech = new Recogniser();
     let text = "";
     let error = "je n'ai rien entendu, réessayez";
-    speech.lang = "fr-FR";
+    speech.lang = LANGUAGES[document.documentElement.lang] ?? "fr-FR";
     speech.interimResults = true;
     for (const [event, state] of STATES) speech.addEventListener(event, () => emit("voice:state", state));
     speech.addEventListener("result", (e) => {
@@ -56,7 +58,7 @@ const listen = (Recogniser: new () => Recogniser): ReturnType<NonNullable<Appx["
     speech.start();
   });
 
-/** Recognises one French phrase. Empty where the browser can't: most have a server of their maker do it. */
+/** Recognises one phrase in the page's language. Empty where the browser can't: most have a server of their maker do it. */
 export const voice: Pick<Appx, "voice" | "voiceStop"> = Speech
   ? { voice: () => listen(Speech), voiceStop: async () => on?.abort() }
   : {};

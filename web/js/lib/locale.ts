@@ -62,6 +62,7 @@ export function speak(language: Language): void {
 }
 
 export const locale = (): string => habits.locale;
+export const language = (): Language => habits.locale.slice(0, 2) as Language;
 
 /** The sign after K, M and G: sizes stand in the middle of lines, where nobody would translate them. */
 export const byte = (): string => habits.byte;

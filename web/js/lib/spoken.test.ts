@@ -1,5 +1,8 @@
-import { expect, test } from "vitest";
-import { actorQuery, cleanSpoken, genreQuery, spokenKind } from "./spoken";
+import { afterEach, expect, test } from "vitest";
+import { type Language, speak } from "./locale";
+import { actorQuery, cleanSpoken, genreQuery, spokenKind, spokenNames } from "./spoken";
+
+afterEach(() => speak("fr"));
 
 test.each([
   ["Mets France deux", "France 2"],
@@ -12,6 +15,19 @@ test.each([
   ["deux", "deux"],
   ["mets le film", "mets le film"],
 ])("%s: the search is for %s", (text, query) => expect(cleanSpoken(text)).toBe(query));
+
+test.each<[Language, string, string[]]>([
+  ["fr", "Mets La Une", ["La Une", "La 1"]],
+  ["fr", "Mets France deux s'il te plaît.", ["France deux", "France 2"]],
+  ["fr", "Open Range", ["Open Range"]],
+  ["en", "Could you play the channel BBC One please?", ["BBC One", "BBC 1"]],
+  ["en", "Mets TF1", ["TF1"]],
+  ["nl", "Zet VRT één op.", ["VRT één", "VRT 1"]],
+  ["nl", "Kijk naar Sta op", ["Sta op"]],
+])("in %s, %s names %j", (language, text, names) => {
+  speak(language);
+  expect(spokenNames(text)).toEqual(names);
+});
 
 test.each([
   ["la chaîne du film", "film"],

@@ -1,3 +1,4 @@
+import { type Language, language } from "./locale";
 import { plain } from "./names";
 
 /** Films or series of a genre, in the words of the person who asked. */
@@ -6,32 +7,77 @@ export interface GenreRequest {
   g: string;
 }
 
-const POLITE = "(?:est-ce que tu peux|tu peux|peux-tu|s'il te pla[iî]t|stp)\\s+";
-const VERB = [
-  "mets?|mettre|mettez|regarder?|je veux\\s+(?:voir|regarder)|allez sur|vas? sur|passe[rz]? sur",
-  "zappe[rz]?(?: sur)?|(?:lance|ouvre|cherche|recherche|trouve)[rz]?",
-].join("|");
-const KIND = "la cha[iî]ne|le film|la s[ée]rie|le programme";
-/** A title that only begins like a command ("Metropolis") keeps all its letters. */
-const COMMAND = new RegExp(`^(?:${POLITE})*(?:(?:${VERB})(?!\\S)\\s*)?(?:(?:${KIND})(?!\\S))?`, "i");
+/** How a phrase may begin: politely, with a verb, with what kind of thing it names. */
+const ORDERS: Record<Language, [polite: string, verb: string, kind: string]> = {
+  fr: [
+    "est-ce que tu peux|tu peux|peux-tu|s'il te pla[iî]t|stp",
+    [
+      "mets?|mettre|mettez|regarder?|je veux\\s+(?:voir|regarder)|allez sur|vas? sur|passe[rz]? sur",
+      "zappe[rz]?(?: sur)?|(?:lance|ouvre|cherche|recherche|trouve)[rz]?",
+    ].join("|"),
+    "la cha[iî]ne|le film|la s[ée]rie|le programme",
+  ],
+  en: [
+    "please|(?:can|could) you",
+    "play|watch|put on|(?:switch|turn|go) to|open|find|search for|i want to (?:see|watch)",
+    "the (?:channel|film|movie|series)",
+  ],
+  nl: [
+    "alsjeblieft|(?:kan|kun) je",
+    "speel|start|open|toon|zoek|(?:kijk|ga) naar|ik wil naar",
+    "de (?:zender|film|serie|reeks)",
+  ],
+};
 
-/** "une" is 1 too: it takes the place of 0. */
-const NUMBERS = "une un deux trois quatre cinq six sept huit neuf dix onze douze treize".split(" ");
+/** French is always understood: some hosts listen in nothing else. */
+const spoken = (): Language[] => [...new Set(["fr", language()] as const)];
+
+function order(): RegExp {
+  const [polite, verb, kind] = [0, 1, 2].map((i) =>
+    spoken()
+      .map((l) => ORDERS[l][i])
+      .join("|"),
+  );
+  // A title that only begins like an order ("Metropolis") keeps all its letters.
+  return new RegExp(`^(?:(?:${polite})\\s+)*(?:(?:${verb})(?!\\S)\\s*)?(?:(?:${kind})(?!\\S))?`, "i");
+}
+
+/** The numbers from 1 on. */
+const NUMBERS: Record<Language, string> = {
+  fr: "un deux trois quatre cinq six sept huit neuf dix onze douze treize",
+  en: "one two three four five six seven eight nine ten eleven twelve thirteen",
+  nl: "een twee drie vier vijf zes zeven acht negen tien elf twaalf dertien",
+};
+
+const withoutOrder = (said: string): string =>
+  said
+    .replace(/[.!?]+$/, "")
+    // Dutch puts half of the verb behind the name.
+    .replace(/^zet (.+) (?:op|aan)(?!\S)/i, "$1")
+    .replace(order(), "")
+    .trim();
+
+const withoutThanks = (text: string): string =>
+  text.replace(/(?:s'il (?:te|vous) pla[iî]t|\s(?:please|alsjeblieft))$/i, "").trim();
+
+/** "France deux" as "France 2". */
+const inDigits = (text: string): string =>
+  text.replace(/(\S)\s+(\S+)$/, (all, before, word) => {
+    const said = plain(word).toLowerCase().replace(/^une$/, "un");
+    const n = 1 + Math.max(...spoken().map((l) => NUMBERS[l].split(" ").indexOf(said)));
+    return n ? `${before} ${n}` : all;
+  });
 
 /** What to search for when someone said `text`: without the order, and "France deux" as "France 2". */
 export function cleanSpoken(text?: string): string {
   const said = (text ?? "").trim();
-  const query = said
-    .replace(/[.!?]+$/, "")
-    .replace(COMMAND, "")
-    .trim()
-    .replace(/(\S)\s+(\S+)$/, (all, before, word) => {
-      const n = NUMBERS.indexOf(word.toLowerCase());
-      return n < 0 ? all : `${before} ${n || 1}`;
-    })
-    .replace(/s'il (?:te|vous) pla[iî]t$/i, "")
-    .trim();
-  return query || said;
+  return withoutThanks(inDigits(withoutOrder(said))) || said;
+}
+
+/** How the name in a phrase may be written: as it was said ("La Une"), then with a digit ("La 1"). */
+export function spokenNames(text: string): string[] {
+  const name = withoutThanks(withoutOrder(text.trim())) || text.trim();
+  return [...new Set([name, inDigits(name)])];
 }
 
 /** The kind of item that was named; empty when none was. */

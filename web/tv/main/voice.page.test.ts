@@ -124,3 +124,42 @@ test("nothing leads past the question who watches, by no key and no word", async
   await heard;
   expect(C.details).toHaveBeenCalledOnce();
 });
+
+const others = [
+  ...[
+    "BE| La Une",
+    "ES| La 1",
+    "FR| BFMTV HD",
+    "FR| BFM TV FHD",
+    "FR| France 2 FHD",
+    "FR| TF1",
+    "FR| TMC",
+    "FR| CNEWS",
+  ],
+  ...["À nous deux (1979)", "La France à deux (2020)"],
+].map((name, i) => item(`o${i}`, /\d{4}/.test(name) ? "film" : "live", name, "Autres"));
+
+test.each([
+  ["Mets La Une", "BE| La Une"],
+  ["Mets La un", "ES| La 1"],
+  ["BFM TV", "FR| BFM TV FHD"],
+  ["C News", "FR| CNEWS"],
+  ["Mets France deux s'il te plaît", "FR| France 2 FHD"],
+  ["France 2 HD", "FR| France 2 FHD"],
+  ["À nous deux", "À nous deux (1979)"],
+  // Renamed: by the new name, by the old one, and that is another's by now.
+  ["Ma chaîne", "FR| TF1"],
+  ["TF1", "FR| TF1"],
+  ["TMC", "ES| La 1"],
+  // Nothing is called so: it may be a programme.
+  ["Mets On part à trois", "On part à trois"],
+])("%s: %s", async (said, name) => {
+  S.ch = others;
+  S.ren = { o5: "Ma chaîne", o6: "Autre", o1: "TMC" };
+  reindex();
+  if (said === "Mets La un") S.ren = {};
+  C.search = vi.fn();
+  await C.voiceGo!(said);
+  const [[found] = []] = [...vi.mocked(C.playLive).mock.calls, ...vi.mocked(C.details).mock.calls];
+  expect(found?.name ?? vi.mocked(C.search).mock.calls[0]?.[0]).toBe(name);
+});

@@ -1,12 +1,14 @@
+import { bestWritten, calledSo } from "../../common/titles/said";
+import { searched } from "../../common/titles/searched";
 import { hear } from "../../js/changes";
-import { liveKeyOf, normName, vodKeyOf } from "../../js/lib/names";
+import { liveKeyOf, searchName, vodKeyOf } from "../../js/lib/names";
 import { genreOf } from "../../js/lib/vodgenre";
-import type { CatalogItem } from "../../js/types/catalog";
+import type { CatalogItem, ItemType } from "../../js/types/catalog";
 import { C } from "../ctx";
-import { D, nameOf, opt, search, titleOf, zapFrom } from "../data";
+import { D, nameOf, opt, search, zapFrom } from "../data";
 import type { Vod } from "../pages/vod";
 import { toast } from "../ui";
-import { cleanSpoken, genreQuery, listen, spokenKind, voiceErr } from "../voice";
+import { genreQuery, listen, spokenKind, spokenNames, voiceErr } from "../voice";
 import { makeRoom as leavePlayer } from "./gate";
 import { closeLayers, getPage, wholeList } from "./shell";
 import { guarded } from "./state";
@@ -25,13 +27,28 @@ declare global {
   var __voiceZap: (text: unknown, fromPlayer: unknown) => void;
 }
 
-/** The first item, when all of them are versions of one. */
+/** The first item, when all of them are versions of one, however their names are spaced. */
 function single(items: CatalogItem[], keyOf: (c: CatalogItem) => string): CatalogItem | undefined {
-  return new Set(items.map(keyOf)).size === 1 ? items[0] : undefined;
+  return new Set(items.map((c) => keyOf(c).replaceAll(" ", ""))).size === 1 ? items[0] : undefined;
 }
 
 /** Language and name, without what the guide calls it. */
 const channelKey = (c: CatalogItem): string => liveKeyOf(c).split("|", 2).join("|");
+
+/** Those that are called so. The name that something had before the user's own counts when nothing else has it. */
+function named(items: CatalogItem[], query: string): CatalogItem[] {
+  const is = calledSo(query);
+  const now = items.filter((c) => is({ n: searchName(nameOf(c)) }));
+  return now.length ? now : items.filter((c) => is(searched(c)));
+}
+
+/** What a phrase names, of these types, as it was said or with a digit. */
+function* lookedUp(text: string, types: readonly ItemType[]) {
+  for (const query of spokenNames(text)) {
+    const found = search(query);
+    yield { query, found, items: types.flatMap((type) => found[type]) };
+  }
+}
 
 /** Plays the channel, opens the title or the genre that was named; what is less clear is searched. */
 async function voiceGo(text: string, fromPlayer = false): Promise<void> {
@@ -53,12 +70,11 @@ async function voiceGo(text: string, fromPlayer = false): Promise<void> {
   }
 
   if (D.quick && !(await wholeList())) return;
-  const query = cleanSpoken(text);
   const kind = spokenKind(text);
-  const name = normName(query);
-  const found = search(query);
-  const channels =
-    kind === "film" || kind === "serie" ? [] : found.live.filter((c) => normName(nameOf(c)) === name);
+  const types = kind ? [kind] : (["live", "film", "serie"] as const);
+  const { query, found } = bestWritten(lookedUp(text, types))!;
+  const of = (type: ItemType) => (types.some((t) => t === type) ? named(found[type], query) : []);
+  const channels = of("live");
   const channel = single(channels, channelKey);
   if (channel) {
     toast(`« ${query} » : ${nameOf(channel)}`, "ok", 2000);
@@ -66,9 +82,7 @@ async function voiceGo(text: string, fromPlayer = false): Promise<void> {
     return;
   }
 
-  const titles = (["film", "serie"] as const)
-    .filter((type) => !kind || kind === type)
-    .flatMap((type) => found[type].filter((c) => normName(titleOf(c)) === name));
+  const titles = [...of("film"), ...of("serie")];
   // Titles in other scripts can't be compared: each stands for itself.
   const title = channels.length ? undefined : single(titles, (c) => vodKeyOf(c) || c.id);
   if (title || C.search) makeRoom();
