@@ -334,7 +334,7 @@ test("what is found for a trailer window that was closed draws nothing", async (
   vi.stubGlobal("yt", () => new Promise((done) => (found = done)));
   void Details.openDet(OTHER);
   press("trailer");
-  expect(text("#tr")).toContain("Recherche");
+  await vi.waitFor(() => expect(text("#tr")).toContain("Recherche"));
   await userEvent.keyboard("{Escape}");
   await vi.waitUntil(() => !$("#tr")!.childElementCount);
   found([]);
