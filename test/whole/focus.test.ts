@@ -181,11 +181,13 @@ test("a film that closes, a list that turns its pages and a favourite that goes 
   await expect.poll(who).toBe(second);
 });
 
-/** The browser's own way back. */
+/** The browser's own way back: the side button of a mouse, held as long as by a hand. */
 async function back(): Promise<void> {
   const cdp = await page.context().newCDPSession(page);
-  for (const type of ["mousePressed", "mouseReleased"] as const)
+  for (const type of ["mousePressed", "mouseReleased"] as const) {
     await cdp.send("Input.dispatchMouseEvent", { type, x: 700, y: 5, button: "back", clickCount: 1 });
+    await page.waitForTimeout(150);
+  }
   await cdp.detach();
 }
 /** How many steps back the browser knows of: they follow what opens and closes a moment later. */
@@ -197,6 +199,38 @@ const over = () =>
       .concat(["pl", "det", "edit"].filter((name) => document.body.classList.contains(name)))
       .join(" "),
   );
+
+test("steps back that come while something closes take off one thing each", async () => {
+  await tab("film").click();
+  await page.waitForSelector("#chs.grid");
+  await row(1).click();
+  await page.click("#drow .pri");
+  await page.waitForSelector("body.pl:not(.det)");
+  await page.click("#stage", { position: { x: 700, y: 300 } });
+  await press(page, "c");
+  await page.waitForSelector(".pop");
+  await expect.poll(steps).toBe(3);
+  // A finger closes the menu, and goes on to the browser's own gesture.
+  await page.mouse.move(700, 5);
+  await page.mouse.down();
+  await page.waitForTimeout(300);
+  await page.evaluate(() => history.back());
+  await expect.poll(steps).toBe(2);
+  await page.mouse.up();
+  expect(await over()).toBe("pl");
+
+  await press(page, "f");
+  await page.waitForFunction(() => document.fullscreenElement);
+  await expect.poll(steps).toBe(3);
+  await page.evaluate(() => {
+    history.back();
+    setTimeout(() => history.back(), 5);
+  });
+  await expect.poll(over).toBe("det");
+  await page.waitForFunction(() => !document.fullscreenElement);
+  await back();
+  await expect.poll(over).toBe("");
+});
 
 test("the browser's Back takes off one thing after the other, and leads to what the mouse had pressed", async () => {
   await tab("film").click();

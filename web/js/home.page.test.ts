@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
+import { page } from "vitest/browser";
 import { answer, click, desktop, item, press, reset, texts } from "../../test/desktop";
 import { remote } from "../../test/provider/remote";
 import { read } from "../../test/read";
@@ -322,6 +323,27 @@ test("the user is told of new episodes of the series that he loves", async () =>
   await lookForEpisodes();
   await first.heal(account.u);
   expect(S.eps[c.id]).toBe(count);
+});
+
+test("a phone that shows everything larger has no words over others, and its posters stand on one line", async () => {
+  await page.viewport(390, 844);
+  const long = "Les Aventures extraordinaires du petit tailleur de Bruges";
+  const films = [long, "Un", "Deux"].map((name, i) => film(`v${i}`, name, { logo: "data:," }));
+  const fav = films.map((c) => c.id);
+  await home(films, { z: 1.5, fav, pos: { [films[0]!.url!]: { t: 600, d: 3000, at: Date.now() } } });
+  tell("look");
+  drawNow();
+  await vi.waitFor(() => expect(document.documentElement.classList.contains("w360")).toBe(true));
+  const at = (selector: string) => $$(selector).map((el) => el.getBoundingClientRect());
+  const [greeting, label] = at(".home-corner, .home-hero > small");
+  expect(label!.top).toBeGreaterThanOrEqual(greeting!.bottom);
+  expect(at(".home-hero > .bar")[0]!.right).toBeLessThan(innerWidth);
+  const posters = at('[data-row="mylist"] .po').map(({ top }) => top);
+  expect(posters).toEqual(films.map(() => posters[0]));
+  reset();
+  tell("look");
+  drawNow();
+  await page.viewport(1440, 900);
 });
 
 test("who signs in on a phone is greeted with his photo", async () => {

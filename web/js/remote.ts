@@ -4,12 +4,13 @@ import { hear } from "./changes";
 import { isLive } from "./lib/itemrules";
 import { isSep } from "./lib/names";
 import { COVERED, MOST_CHANNELS } from "./lib/remotelist";
+import { still } from "./lib/still";
 import { playing } from "./playing";
 import { qrCards } from "./qrcards";
 import { mine, opt, S } from "./store";
 import type { RemoteChannel, RemoteState } from "./types/remote";
 import { lockShown } from "./ui";
-import { debounce, draw, html, sleep } from "./util";
+import { $, debounce, draw, html, sleep } from "./util";
 
 /* What phones see of this device while they drive it, and the QR codes that lead them here. */
 
@@ -94,7 +95,10 @@ async function drawCodes(at: HTMLElement): Promise<void> {
   );
 }
 
-const redraw = debounce((at: HTMLElement) => void drawCodes(at), 300);
+const redraw = debounce(async (at: HTMLElement, toSee: boolean) => {
+  await drawCodes(at);
+  if (toSee) $("figure", at)?.scrollIntoView({ block: "nearest", behavior: still() ? "instant" : "smooth" });
+}, 300);
 let codesAt: HTMLElement | undefined;
 
 /** Draws the QR codes into the settings. They follow the switch, the port and the code while they are seen. */
@@ -123,7 +127,8 @@ export function start(): void {
     if (k !== "remote" && k !== "remotePort") return;
     push();
     pushList();
-    if (codesAt?.isConnected) redraw(codesAt);
+    // Whoever turns it on wants to scan the code, which may lie below.
+    if (codesAt?.isConnected) redraw(codesAt, k === "remote");
   });
   push();
   pushList();

@@ -46,6 +46,10 @@ test("arrows lead to what lies on that side, and down a list that is longer than
   expect(focused()).toBe("c31");
   const row = document.activeElement!.getBoundingClientRect();
   expect(row.bottom).toBeLessThan(innerHeight + 1);
+  // Beside the first category stands the list, though the bar above is nearer.
+  $("#gl .g")!.focus();
+  await press("{ArrowRight}");
+  expect(document.activeElement!.closest("#lists")).toBeTruthy();
   // The caret of a field moves, and Down leaves it.
   $("#q")!.focus();
   await press("{ArrowLeft}");

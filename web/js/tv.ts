@@ -127,13 +127,15 @@ function move([dx, dy]: readonly [number, number]): boolean {
   /** Sideways leads to a slider in the same row only: in another one, the next arrow would change it unasked. */
   const strays = (el: HTMLElement, across: number) =>
     dx !== 0 && el.matches("[type=range]") && across > (el.offsetHeight + from.offsetHeight) / 2;
+  /** The bar lies above everything: beside what is near it stands the next column. */
+  const above = (el: HTMLElement) => dx !== 0 && !!el.closest("#top") && !from.closest("#top");
   const ahead: { el: HTMLElement; score: number }[] = [];
   for (const { el, x, y } of all) {
     const along = (x - here.x) * dx + (y - here.y) * dy;
     const across = Math.abs(dx ? y - here.y : x - here.x);
     // What was scrolled away comes before the bar that it went under.
     const beyond = near && !near.contains(el) ? 1e5 : 0;
-    if (el !== from && along >= 4 && apart(el) && !strays(el, across))
+    if (el !== from && along >= 4 && apart(el) && !strays(el, across) && !above(el))
       ahead.push({ el, score: along + 2.2 * across + beyond });
   }
   // Styles are asked for last: few have to be.

@@ -348,6 +348,9 @@ export function whileHere(): () => boolean {
   };
 }
 
+/** Of a mouse's buttons, these press what is on the page. Those at its side go back and forth. */
+const PRESSES = 3;
+
 /** A finger has closed the menu. That is all its tap does: what it lands on lay behind. */
 let tapped = false;
 /** A dialog has come or gone since the first of several clicks in a row. The others were for what was there before. */
@@ -355,7 +358,7 @@ let changed = false;
 addEventListener(
   "pointerdown",
   (e) => {
-    const outside = !!menu && !menu.contains(e.target as Node);
+    const outside = !!menu && e.button < PRESSES && !menu.contains(e.target as Node);
     tapped = outside && e.pointerType === "touch";
     if (outside) closePop();
   },

@@ -115,8 +115,14 @@ test("the first questions: one press each, and the lists hold what was chosen", 
   press("ok");
   await vi.waitUntil(() => top("h2")[0] === "Votre style");
   press("down");
-  expect(document.documentElement.style.getPropertyValue("--bg")).toBe("#000000");
-  press("up", "ok");
+  const color = (name: string) => document.documentElement.style.getPropertyValue(name);
+  expect(color("--bg")).toBe("#000000");
+  const dots = $$(".layer .dot").map((dot) => dot.style.getPropertyValue("--c"));
+  expect(new Set(dots).size).toBe(5);
+  // Black and gold.
+  press("down");
+  expect(color("--a")).toBe(dots[2]);
+  press("up", "up", "ok");
   await vi.waitUntil(() => top("h2")[0] === "Au démarrage");
   press("down", "ok");
   await done;

@@ -70,6 +70,16 @@ test("the guide opens where the day is now, and its hours follow the selection",
   expect(selected()[1]).toBe("Série");
 });
 
+test.each([
+  ["21:14", ["20:30", "", "21:30"]],
+  ["21:20", ["21:00", "21:30", "22:00"]],
+  ["21:24", ["21:00", "", "22:00"]],
+])("at %s the present time covers no hour", (time, hours) => {
+  vi.setSystemTime(at(time));
+  openGrid(one);
+  expect(marks().slice(0, 3)).toEqual(hours);
+});
+
 test("OK watches what runs, plays again what is over and reminds of what comes", () => {
   openGrid(one);
   press("ok");

@@ -16,13 +16,17 @@ import { GAP, Lanes, SPAN } from "./grid/lanes";
 import { elsewhere } from "./pages/shared";
 import { isScheduled, recFromGuide, unrecord } from "./rec";
 import { hasReminder, remindOf } from "./remind";
+import { sizeFactor } from "./theme";
 import { announce, askLater, type ChoiceItem, choose, Layer, popLayer, pushLayer, toast } from "./ui";
 
 /** Guides know nothing beyond. */
 const PAST = 5 * DAY;
 const FUTURE = 3 * DAY;
-/** So close to the present, a mark of the ruler would lie under the time that is shown there. */
-const COVERED = 12 * MINUTE;
+/**
+ * So close to the present, a mark of the ruler would lie under the time that is shown there. Marks begin at their
+ * moment, the time stands over its own.
+ */
+const COVERED = { before: 16 * MINUTE, after: 8 * MINUTE };
 /** The provider is asked about a channel once the selection rests on it. */
 const REST = 500;
 const ALL = "*";
@@ -173,9 +177,14 @@ class GuideGrid extends Layer {
     const now = Date.now();
     const { rows } = this;
     const { from } = rows;
+    const [before, after] = [COVERED.before, COVERED.after].map((ms) => ms * sizeFactor()) as [
+      number,
+      number,
+    ];
     for (const [i, part] of MARKS.entries()) {
       const t = from + part;
-      setText(this.ruler[i + 1]!, Math.abs(t - now) > COVERED ? hm(t) : "");
+      const covered = t > now - before && t < now + after;
+      setText(this.ruler[i + 1]!, covered ? "" : hm(t));
     }
     const { line } = this;
     line.hidden = now < from || now >= from + SPAN;

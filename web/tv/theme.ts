@@ -1,5 +1,5 @@
 import { hear } from "../js/changes";
-import { ACCENTS, THEMES, themeOf } from "../js/lib/themes";
+import { ACCENTS, THEMES, type Theme, themeOf } from "../js/lib/themes";
 import { opt } from "../js/store";
 import { onColor } from "../js/util";
 
@@ -42,6 +42,15 @@ export function season(date = new Date()): Season | "" {
   if (day >= 1201) return "xmas";
   return day === 1101 || (day >= 1025 && day <= 1031) ? "hw" : "";
 }
+
+/** The options that a theme sets: one with an accent of its own brings it along. */
+export const looksOf = (tvTheme: string): { tvTheme: string; tvAccent: string } => ({
+  tvTheme,
+  tvAccent: themeOf(tvTheme)?.acc ?? opt("tvAccent"),
+});
+
+/** The colour that tells a theme from the others: many of the dark ones differ in their accent only. */
+export const markOf = ({ acc, p3 }: Theme): string => acc ?? p3;
 
 type Rgb = readonly number[];
 const WHITE: Rgb = [255, 255, 255];

@@ -1,9 +1,10 @@
 import { countriesOf, NAMES } from "../js/lib/countries";
+import { setOpts } from "../js/store";
 import type { ItemType } from "../js/types/catalog";
 import { count, s } from "../js/util";
 import { D, opt, saveNow, setHidden, setOpt } from "./data";
 import { tickList } from "./pick";
-import { applyTheme, THEMES } from "./theme";
+import { applyTheme, looksOf, markOf, THEMES } from "./theme";
 import { choose, toast } from "./ui";
 
 /* The first steps with a new subscription: few questions, each of which OK answers. */
@@ -58,14 +59,14 @@ const STYLES = [
   { v: "cinema", l: "Cinéma", d: "Noir et or" },
   { v: "graphite", l: "Graphite", d: "Gris chaud, doux pour les yeux" },
   { v: "minuit", l: "Minuit", d: "Bleu-vert profond" },
-].map((style) => ({ ...style, color: THEMES[style.v]!.p3 }));
+].map((style) => ({ ...style, color: markOf(THEMES[style.v]!) }));
 
 async function style(): Promise<void> {
   const chosen = await choose("Votre style", STYLES, opt("tvTheme"), {
     text: "Choisissez l'ambiance de Vyn TV (Réglages › Apparence pour la changer).",
-    move: (i) => applyTheme({ tvTheme: STYLES[i]!.v }),
+    move: (i) => applyTheme(looksOf(STYLES[i]!.v)),
   });
-  if (chosen) void setOpt("tvTheme", chosen);
+  if (chosen) void setOpts(looksOf(chosen));
   applyTheme();
 }
 

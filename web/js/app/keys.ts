@@ -156,10 +156,22 @@ function onPlayerKey(e: KeyboardEvent): boolean {
 
 // The whole page
 
+/** Full screen was left, which the window does a moment later. */
+let shrinking = false;
+const isFull = (): boolean => !!document.fullscreenElement && !shrinking;
+
+function leaveFull(): void {
+  shrinking = true;
+  void document
+    .exitFullscreen()
+    .catch(() => {})
+    .then(() => (shrinking = false));
+}
+
 /** What can lie over the page, in the order in which it is taken off. */
 const PILE: readonly Layer[] = [
   { steps: popOpen, takeOff: closePop },
-  { steps: () => !!document.fullscreenElement, takeOff: () => document.exitFullscreen().catch(() => {}) },
+  { steps: isFull, takeOff: leaveFull },
   { steps: () => $$("dialog[open]").length, takeOff: closeTopDlg },
   { steps: () => page.contains("gsheet"), takeOff: () => catSheet(false) },
   { steps: () => !!$("#det.cine"), takeOff: () => later.haltTrailer() },
@@ -257,7 +269,7 @@ function onBack(): boolean {
 
 /** Who has the focus when nobody else can: the player of what plays in front, else the list or the tab. */
 const home = (): HTMLElement | null =>
-  page.contains("pl") || document.fullscreenElement || (player.live && hasPlayer(st.tab))
+  page.contains("pl") || isFull() || (player.live && hasPlayer(st.tab))
     ? stage
     : ((listing() && entryRow()) ?? $("#tabs .on"));
 

@@ -8,6 +8,7 @@ import {
   decodeShort,
   epgKey,
   epgUrls,
+  guideAccount,
   guideEnd,
   guideOffset,
   guideTime,
@@ -97,11 +98,12 @@ it("lists the guides of the user and of the accounts", () => {
     p: "a&b",
   });
   const typed = "http://one/x.xml, HTTPS://two/y;http://one/x.xml\nguide ftp://no";
-  expect(epgUrls(typed, [source("xt", true), source("xt", false), source("m3u", true)])).toEqual([
-    "http://one/x.xml",
-    "HTTPS://two/y",
-    "http://h/xmltv.php?username=u&password=a%26b",
-  ]);
+  const account = source("xt", true);
+  const urls = epgUrls(typed, [account, source("xt", false), source("m3u", true)]);
+  expect(urls).toEqual(["http://one/x.xml", "HTTPS://two/y", "http://h/xmltv.php?username=u&password=a%26b"]);
+  // Also by the key under which its failures are kept.
+  const whose = [...urls, linkKey(urls[2]!)].map((url) => guideAccount(url, [account]));
+  expect(whose).toEqual([undefined, undefined, account, account]);
 });
 
 it.each([

@@ -14,6 +14,7 @@ export {
   archived,
   epgKey,
   epgUrls,
+  guideAccount,
   guideNames,
   guideWant,
   linkKey,

@@ -26,7 +26,10 @@ export function takeTop(): boolean {
 
 /** So long the pile has to be lower before the browser hears of it: menus lead to dialogs, and questions to others. */
 const CALM = 100;
-/** A page that is still there so long after it was to be left, ms, stays: what came was a file, for instance. */
+/**
+ * A page that is still there so long after it was to be left, ms, stays: what came was a file, for instance. And what
+ * was pressed so long ago has been let go, if only outside the page.
+ */
 const LEAVING = 10_000;
 
 const height = (): number => pile.reduce((sum, layer) => sum + Number(layer.steps()), 0);
@@ -43,6 +46,8 @@ let going = false;
 let timer: ReturnType<typeof setTimeout> | undefined;
 /** When the page was last about to be left or loaded anew: a step in the history would call that off. */
 let left = Number.NEGATIVE_INFINITY;
+/** When a button or finger went down that still is: it may be about to go back itself. */
+let down = Number.NEGATIVE_INFINITY;
 
 /** Gives everything on the pile an entry of its own in the history, and takes away those of what has gone. */
 function settle(): void {
@@ -56,7 +61,7 @@ function settle(): void {
 function forget(): void {
   const gone = below() - height();
   if (gone <= 0) return settle();
-  const stays = left + LEAVING - performance.now();
+  const stays = Math.max(left, down) + LEAVING - performance.now();
   if (stays > 0) {
     timer = setTimeout(forget, stays);
     return;
@@ -73,9 +78,15 @@ function arrived(): void {
 }
 
 function onPop(): void {
+  down = Number.NEGATIVE_INFINITY;
   if (going) return arrived();
   pressed = false;
   for (let n = height() - below(); n > 0; n--) takeTop();
+  settle();
+}
+
+function onRelease(): void {
+  down = Number.NEGATIVE_INFINITY;
   settle();
 }
 
@@ -91,6 +102,8 @@ export function ownBack(layers: typeof pile): void {
   // There the device has a Back of its own.
   if (globalThis.android) return;
   for (const press of ["pointerup", "keydown"]) addEventListener(press, onPress, true);
+  addEventListener("pointerdown", () => (down = performance.now()), true);
+  for (const release of ["pointerup", "touchend", "dragend"]) addEventListener(release, onRelease, true);
   addEventListener("popstate", onPop);
   addEventListener("beforeunload", () => (left = performance.now()));
   hear(["over", "cover"], settle);

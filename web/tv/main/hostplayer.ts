@@ -39,6 +39,7 @@ import {
 } from "../data";
 import { curId } from "../profiles";
 import { hasRoom, heldWith, isShared, programmeActs, recordedWith } from "../rec";
+import { say } from "../say";
 import { keyed, toast } from "../ui";
 import { following, isMoved, redate, zapped } from "./play";
 import { current, selectLive, wholeList } from "./shell";
@@ -179,12 +180,12 @@ const onEvent = onPlayer({
     const p = playing();
     if (c && p?.kind === "live" && isShared(p.c.id) && !hasRoom(c)) tellPlayer({ note: true, msg: TIED });
     else if (c) C.playLive(c, D.live);
-    else toast(`Aucune chaîne n° ${n}`, "warn");
+    else say(`Aucune chaîne n° ${n}`, "warn");
   },
   renew,
   next() {
     const p = playing();
-    if (p?.kind === "ep" && !nextEpisode(p)) toast("Dernier épisode de la série");
+    if (p?.kind === "ep" && !nextEpisode(p)) say("Dernier épisode de la série");
   },
   ended() {
     const p = playing();
@@ -255,7 +256,7 @@ function pick(id: ItemId, i: number): string {
     chosen.add(p);
     return `Enregistrement programmé : « ${p.t} » à ${timeFr(p.s)}`;
   }
-  toast("Programmation impossible", "err");
+  say("Programmation impossible", "err");
   return "";
 }
 

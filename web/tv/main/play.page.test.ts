@@ -99,6 +99,11 @@ test("a channel started alone has its category around it; a recording leaves wha
   play.mockClear();
   globalThis.__andPl!({ t: "num", n: 1 });
   expect(play).not.toHaveBeenCalled();
+  // What no channel has is said inside the player: the page's own notices would cover its bar.
+  const playerState = vi.fn();
+  vi.stubGlobal("VynAndroid", { playerState });
+  globalThis.__andPl!({ t: "num", n: 9999 });
+  expect(playerState.mock.lastCall![0]).toContain("Aucune chaîne n° 9999");
   REC.on.clear();
   Object.assign(S.o, { dualOk: {} });
   vi.unstubAllGlobals();

@@ -4,18 +4,15 @@ import { html } from "../../js/util";
 import { opt, saveNow } from "../data";
 import { customize } from "../home/choices";
 import { put, type Table } from "../settingrows";
-import { ACCENTS, applyTheme, SIZES, THEMES, validHex } from "../theme";
+import { ACCENTS, applyTheme, looksOf, markOf, SIZES, THEMES, validHex } from "../theme";
 import { choose, input, toast } from "../ui";
 
 /* "Apparence": how the television looks, and what its screens show. */
 
-const themes = Object.entries(THEMES).map(([v, { n, d, p3 }]) => ({
-  ...{ v, l: n, d, color: p3 },
-  now: html`<span>${n}</span> – <span>${d}</span>`,
+const themes = Object.entries(THEMES).map(([v, theme]) => ({
+  ...{ v, l: theme.n, d: theme.d, color: markOf(theme) },
+  now: html`<span>${theme.n}</span> – <span>${theme.d}</span>`,
 }));
-
-/** A theme with an accent of its own brings it along. */
-const wear = (tvTheme: string) => ({ tvTheme, tvAccent: THEMES[tvTheme]?.acc ?? opt("tvAccent") });
 
 const CUSTOM = "@custom";
 
@@ -107,8 +104,8 @@ export function looks(): Table {
       l: "Thème",
       icon: "palette",
       of: themes,
-      seen: (v) => applyTheme(wear(v)),
-      put: (v) => setOpts(wear(v)),
+      seen: (v) => applyTheme(looksOf(v)),
+      put: (v) => setOpts(looksOf(v)),
     },
     {
       k: "tvAccent",

@@ -13,8 +13,10 @@ import {
   depth,
   info,
   input,
+  Layer,
   Menu,
   popLayer,
+  pushLayer,
   Screen,
   setBase,
   toast,
@@ -47,6 +49,12 @@ test("a notice keeps clear of a window that takes the height", async () => {
   toast("Abonnement · 12 000 chaînes · 30 000 films · 4 000 séries");
   const box = $(".layer .box")!;
   expect($("#toast")!.offsetLeft).toBeGreaterThanOrEqual(box.offsetLeft + box.offsetWidth);
+});
+
+test("a notice keeps clear of the buttons beside a trailer, which stand at the lower edge", () => {
+  pushLayer(new Layer("det cine", html``));
+  toast("Astuce : la touche Retour arrête la bande-annonce sans fermer la fiche");
+  expect($("#toast")!.getBoundingClientRect().bottom).toBeLessThan(innerHeight / 2);
 });
 
 test("the keys for a code fit where the interface is largest", async () => {

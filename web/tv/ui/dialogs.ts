@@ -268,6 +268,7 @@ export function toast(message: string, kind: ToastKind = "", ms = 3500): void {
 /** Distance from the edges of the page beside a window, and the least room for a notice there. */
 const EDGE = 24;
 const NARROW = 300;
+const ABOVE = { top: `${EDGE}px`, bottom: "auto" };
 
 /** Moves the notice where it doesn't cover the window that is open: what it speaks of, and what has to be read there. */
 export function placeToast(): void {
@@ -275,13 +276,15 @@ export function placeToast(): void {
   if (!el?.classList.contains("show")) return;
   el.removeAttribute("style");
   const box = $$<HTMLElement>(".layer.dlg > .box").pop();
+  // Beside a trailer the buttons of its sheet stand at the lower edge.
+  if (!box && $(".layer.cine")) Object.assign(el.style, ABOVE);
   if (!box) return;
   // Without the scale at which it grows.
   const { offsetLeft: left, offsetTop: top, offsetWidth: w, offsetHeight: h } = box;
   const page = { w: box.parentElement!.clientWidth, h: box.parentElement!.clientHeight };
   const own = { w: el.offsetWidth, h: el.offsetHeight };
   const place = placeOf({ top, right: left + w, bottom: top + h }, page, own, EDGE, NARROW);
-  if (place === "top") Object.assign(el.style, { top: `${EDGE}px`, bottom: "auto" });
+  if (place === "top") Object.assign(el.style, ABOVE);
   else if (place !== "own") Object.assign(el.style, { right: `${EDGE}px`, maxWidth: `${place}px` });
 }
 

@@ -1,5 +1,7 @@
-import { epgUrls, linkKey, redactUrl } from "../../lib/epg";
+import { epgUrls, guideAccount, linkKey, redactUrl } from "../../lib/epg";
 import { locale, s } from "../../lib/locale";
+import { srcLabel } from "../../lib/sources";
+import { asIs } from "../../lib/translate";
 import { asks, mayDo } from "../../profiles";
 import { opt, S, save } from "../../store";
 import { dlgHead, openDlg } from "../../ui";
@@ -22,18 +24,22 @@ const HOURS: [hours: number, label: string][] = [
 
 const el = (id: string): HTMLElement => $(`#${id}`)!;
 const dialog = () => $<HTMLDialogElement>("#dEpg");
-const short = (url: string, max: number): string =>
-  redactUrl(url)
+/** What a guide is called: as the account that it comes with, or by its address, as far as there is room for that. */
+function called(link: string, max: number): string {
+  const account = guideAccount(link, S.srcs);
+  if (account) return asIs(srcLabel(account));
+  return redactUrl(link)
     .replace(/^\w+:\/\//, "")
     .slice(0, max);
+}
 
 function status(): string {
-  const bad = Object.entries(S.epgBad ?? {}).map(([key, why]) => `${short(key, 60)} (${why})`);
+  const bad = Object.entries(S.epgBad ?? {}).map(([key, why]) => `${called(key, 60)} (${why})`);
   const served = epgUrls(S.eu, S.srcs).flatMap((url) => {
     const cov = opt("epgCov")[linkKey(url)];
     if (!cov) return [];
     const useless = cov.n ? "" : " (aucune de vos chaînes : lien inutile ?)";
-    return `\n• ${short(url, 50)} : ${cov.n} / ${cov.of} chaîne${s(cov.of)}${useless}`;
+    return `\n• ${called(url, 50)} : ${cov.n} / ${cov.of} chaîne${s(cov.of)}${useless}`;
   });
   return [
     S.elast

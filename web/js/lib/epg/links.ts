@@ -17,17 +17,22 @@ export const redactUrl = (url: string): string =>
     .replace(/([?&]username=)[^&#]*/gi, "$1…")
     .replace(/^(\w+:\/\/)[^/?#@]*(?=@)/, "$1…");
 
+/** The address of the guide that comes with an Xtream account. */
+function accountGuide({ h, u, p }: Source): string {
+  const [user, password] = [u, p].map((v) => encodeURIComponent(v ?? ""));
+  return `${h}/xmltv.php?username=${user}&password=${password}`;
+}
+
+/** The account that a guide comes with, by the guide's address or its key. Nothing for one that is only an address. */
+export const guideAccount = (link: string, sources: readonly Source[]): Source | undefined =>
+  sources.find((s) => s.kind === "xt" && linkKey(accountGuide(s)) === linkKey(link));
+
 /**
  * Addresses of the guides to load: those typed by the user, then the ones of the Xtream accounts. The latter hold
  * passwords: they are made anew each time and stored nowhere.
  */
 export function epgUrls(typed: string, sources: readonly Source[]): string[] {
-  const accounts = sources
-    .filter((s) => s.on && s.kind === "xt" && s.p)
-    .map((s) => {
-      const [user, password] = [s.u, s.p].map((v) => encodeURIComponent(v ?? ""));
-      return `${s.h}/xmltv.php?username=${user}&password=${password}`;
-    });
+  const accounts = sources.filter((s) => s.on && s.kind === "xt" && s.p).map(accountGuide);
   return [...new Set([...typedUrls(typed), ...accounts])];
 }
 
