@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { DICT, PAT } from "../../web/js/i18n.dict";
+import { UNSORTED } from "../../web/js/lib/m3u";
 import { plain } from "../../web/js/lib/translate";
 
 await import("../../web/tv/i18n.tv");
@@ -79,12 +80,15 @@ export const rename = (page: Page): Promise<void> =>
         const i = of[c.type ?? "live"]++;
         if (i < 12) c.name = names[i % 4];
         if (i < 40) c.group = names[(i >> 2) % 4];
+        else if (i < 42) c.group = "${UNSORTED}";
       }
       state.profiles[0].name = names[0];
       state.profiles.push({ ...state.profiles[0], id: "p9", name: names[1] });
       state.lists = [{ id: "l1", name: names[2], ids: state.ch.slice(0, 3).map((c) => c.id) }];
       state.fav = state.ch.slice(0, 3).map((c) => c.id);
       state.dead = { [state.ch[0].id]: Date.now() + 1e9 };
+      state.o.recWarn = [{ at: Date.now(), msg: "« Ostreval » : il manque environ 1 min d'image et de son." }];
+      state.o.recRules = [{ id: "r1", cid: state.ch[0].id, key: "", name: names[0], title: names[1] }];
     `)}
     for (const what of ["catalogue", "fav", "profile"]) dispatchEvent(new CustomEvent("vyn:" + what));
     await new Promise((done) => setTimeout(done, 500));
@@ -114,7 +118,8 @@ export function walk(page: Page) {
   };
   const texts = async () => (await said(page)).map(plain);
   const names = async (place: string) => {
-    const told = (await written(page)).filter((text) => translated(to).test(text));
+    // What has no category stands among names, and has none.
+    const told = (await written(page)).filter((text) => translated(to).test(text) || text === UNSORTED);
     for (const text of told) {
       if (seen.has(`${to}: ${text}`)) continue;
       seen.add(`${to}: ${text}`);

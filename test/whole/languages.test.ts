@@ -62,9 +62,18 @@ test("no French is left in English and Dutch, and no name is translated", async 
     await look(tab);
     if (tab === "film" || tab === "serie") await open("#chs .c[data-id]");
   }
+  for (const i of [1, 2]) await page.locator("#chs .c[data-id]").nth(i).click();
+  await look("the channel before");
   await open("#chs .c[data-id]", "right");
   await open("#chs .c[data-id] .star");
   await open("#gl .gr:nth-child(4) .g", "right");
+  await page.click("#bSrc");
+  for (const [id, text] of Object.entries({ xh: "http://127.0.0.1:9", xu: "zoe", xp: "-" }))
+    await page.fill(`#${id}`, text);
+  await page.click("#goX");
+  await page.locator("#msg.err").waitFor();
+  await look("a source that can't be reached");
+  await press(page, "Escape");
   for (const id of ["lSort", "bProf", "bSrc", "bPal", "bGrid", "bEpg", "bRec"]) await open(`#${id}`);
 
   await page.click("#bSet");

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { type Program, press, reload, startProgram } from "../program";
+import { type Program, press, pressUntil, reload, startProgram } from "../program";
 import { AGAIN, rename, speak, walk } from "./french";
 
 /* The television as its viewer walks through it in another language. */
@@ -61,9 +61,20 @@ test("no French is left in English and Dutch, and no name is translated", async 
     await go(id);
     await look(id);
   }
+  await go("live");
+  await press(page, "ArrowRight", "ContextMenu");
+  const entry = page.locator("#layers > :not([inert]) .it.f");
+  const moves = /my favourites…|mijn favorieten…/;
+  await pressUntil(page, "ArrowDown", async () => moves.test(await entry.innerText()));
+  await press(page, "Enter");
+  await look("a favourite to move");
+  await close();
   await go("rec");
   await press(page, "Enter");
   await look("a recording to plan");
+  await close();
+  await press(page, "ArrowDown", "Enter");
+  await look("what the recorder said");
   await close();
   await go("film");
   await press(page, "ContextMenu");

@@ -1,6 +1,7 @@
 import { outOfTen } from "../js/lib/fiche";
 import { elapsed, isLive } from "../js/lib/itemrules";
 import { decimal } from "../js/lib/locale";
+import { UNSORTED } from "../js/lib/m3u";
 import { seen } from "../js/lib/resume";
 import { asIs } from "../js/lib/translate";
 import { DAY } from "../js/lib/units";
@@ -316,7 +317,7 @@ export function chanTile(c: CatalogItem): Markup {
 }
 
 export const catRow = (label: string, n?: number, icon?: string): Markup =>
-  html`<div class="cat">${icon && ic(icon, 26)}<b ${!icon && html`translate="no"`}>${label}</b>${
+  html`<div class="cat">${icon && ic(icon, 26)}<b ${!icon && label !== UNSORTED && html`translate="no"`}>${label}</b>${
     opt("catCount") && n !== undefined && html`<small>${count(n)}</small>`
   }</div>`;
 

@@ -31,7 +31,17 @@ export {
   zapFrom,
 } from "./data/catalog";
 export * from "./data/epg";
-export { badges, catLabel, groupLabel, groupNamed, imgSrc, nameOf, titleOf, yearOf } from "./data/names";
+export {
+  badges,
+  catLabel,
+  groupAsIs,
+  groupLabel,
+  groupNamed,
+  imgSrc,
+  nameOf,
+  titleOf,
+  yearOf,
+} from "./data/names";
 export {
   addHist,
   begunAs,

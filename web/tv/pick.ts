@@ -1,3 +1,4 @@
+import { UNSORTED } from "../js/lib/m3u";
 import { $, $$, draw, html, ic, insert } from "../js/util";
 import { ask, Layer, Menu, pushLayer, toast, VList } from "./ui";
 
@@ -7,6 +8,8 @@ export interface TickOptions<T> {
   icon?: IconName | undefined;
   items: readonly T[];
   label(item: T): string;
+  /** The labels are names, which nobody translates. */
+  own?: true;
   sub?: ((item: T) => string) | undefined;
   /** What a ticked and an unticked row say. */
   on?: string | undefined;
@@ -76,9 +79,10 @@ export function tickList<T, A>(
         render: (_, item) => {
           const yes = ticked.has(item);
           const state = yes ? on : off;
+          const label = o.label(item);
           return html`<div class="cmr ${!yes && "off"}">
             <i class="cb">${yes && ic("check", 26)}</i>
-            <span><b>${o.label(item)}</b>${o.sub && html`<small>${o.sub(item)}</small>`}</span>
+            <span><b ${o.own && label !== UNSORTED && html`translate="no"`}>${label}</b>${o.sub && html`<small>${o.sub(item)}</small>`}</span>
             ${state && html`<em class="st">${state}</em>`}
           </div>`;
         },

@@ -143,7 +143,7 @@ async function online({ item: { osq }, osKey, osLang }: PlayerRequest): Promise<
       row(i) {
         const { id, lang, label, hi } = hits[i]!;
         return {
-          line: html`<em>${lang.toUpperCase()}</em><span><b>${label}</b>${hi && html`<small>Sourds et malentendants</small>`}</span>`,
+          line: html`<em>${lang.toUpperCase()}</em><span><b translate="no">${label}</b>${hi && html`<small>Sourds et malentendants</small>`}</span>`,
           run: () => void load(`web${id}`, () => download(request, osKey, id)),
         };
       },

@@ -1,5 +1,7 @@
 import { told } from "../changes";
+import { asShown } from "../i18n";
 import { afterBars, categoryName } from "../lib/catname";
+import { UNSORTED } from "../lib/m3u";
 import { commonPrefix, stripPrefix } from "../lib/names";
 import { movedBeside } from "../lib/order";
 import { opt, S } from "../store";
@@ -116,6 +118,8 @@ export const catText = (group: string): string => afterBars(stripPrefix(group, c
 
 /** A category in a line of ours, as the column calls it. `country`: where others of that name stand beside it. */
 export function catLabel(group: string, country = false): string {
+  // It also stands among names, which nobody translates.
+  if (group === UNSORTED) return asShown(group);
   const { code, name } = categoryName(catText(group));
   return country && code ? `${code} · ${name}` : name;
 }

@@ -1,6 +1,7 @@
 import { drawNow, tell } from "../changes";
 import { categoryName } from "../lib/catname";
 import { titleOfList } from "../lib/later";
+import { UNSORTED } from "../lib/m3u";
 import { makeMatcher, spelt } from "../lib/names";
 import { afterPicture, atLeisure, nextPicture } from "../pacing";
 import { boot, S } from "../store";
@@ -54,7 +55,7 @@ function row({ id, label, icon, title, count, own, menu, cls }: Row): Markup {
   const inside = [
     ticks && html`<i class="tick">${ic("check", 12)}</i>`,
     icon && ic(icon, 17),
-    html`<span ${own && html`translate="no"`}>${label}</span>`,
+    html`<span ${own && id !== UNSORTED && html`translate="no"`}>${label}</span>`,
     count !== undefined && html`<small>${number(count)}</small>`,
   ];
   const state =

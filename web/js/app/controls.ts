@@ -179,7 +179,7 @@ export function updCtl(): void {
   const back = cur && isLive(cur) && prevCh && prevCh.id !== cur.id ? prevCh : null;
   el("prv").hidden = !back;
   if (back) {
-    setLabel("prv", html`<span class="nl">${nameLine(name(back))}</span>`);
+    setLabel("prv", html`<span translate="no" class="nl">${nameLine(name(back))}</span>`);
     el("prv").title = `Revenir à « ${name(back)} »`;
   }
   updMenus();

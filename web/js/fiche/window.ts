@@ -83,7 +83,7 @@ function elsewhere({ id, title }: TrailerEntry): void {
     return;
   }
   show(html`<div class="empty">${ic("film", 40)}<b>Cette bande-annonce ne se lit que sur YouTube</b>
-    <p>${title}</p><button type="button" class="btn pri">Ouvrir YouTube</button></div>`);
+    <p translate="no">${title}</p><button type="button" class="btn pri">Ouvrir YouTube</button></div>`);
   $(".btn", box())!.onclick = () => openPage(`https://www.youtube.com/watch?v=${encodeURIComponent(id)}`);
 }
 

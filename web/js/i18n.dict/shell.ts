@@ -535,6 +535,11 @@ export default [
     "The server may be blocking the app: download the file and import it.",
     "Misschien blokkeert de server de app: download het bestand en importeer het.",
   ],
+  [
+    "Échec : {1}. Le serveur bloque peut-être l'application : téléchargez le fichier et importez-le.",
+    "Failed: {=1}. The server may be blocking the app: download the file and import it.",
+    "Mislukt: {=1}. Misschien blokkeert de server de app: download het bestand en importeer het.",
+  ],
   ["Échec : {1}.", "Failed: {=1}.", "Mislukt: {=1}."],
 
   // While nothing plays
@@ -715,6 +720,8 @@ export default [
     "Enter the server address (e.g. http://example.com:8080) and the username.",
     "Vul het serveradres (bv. http://voorbeeld.com:8080) en de gebruikersnaam in.",
   ],
+  ["http://exemple.com:8080", "http://example.com:8080", "http://voorbeeld.com:8080"],
+  ["http://exemple.com:8080/c/", "http://example.com:8080/c/", "http://voorbeeld.com:8080/c/"],
   ["Renseignez le mot de passe.", "Enter the password.", "Vul het wachtwoord in."],
   [
     "Collez un lien commençant par http:// ou https://",

@@ -1,4 +1,5 @@
 import { pictureSrc } from "../../common/looks/pictures";
+import { UNSORTED } from "../../js/lib/m3u";
 import {
   cleanName,
   commonPrefix,
@@ -35,12 +36,15 @@ export function groupLabel(group: string): string {
   const name = (renamed(group) ?? group).replace(/^.*║\s*/s, "").trim();
   const [whole, bars, brackets] = /^(?:\|\s*([a-z]{2,4})\s*\||\[\s*([a-z]{2,4})\s*\])\s*/i.exec(name) ?? [""];
   const parts = [bars ?? brackets, name.slice(whole.length)];
-  return parts.filter(Boolean).join(" · ") || "Sans catégorie";
+  return parts.filter(Boolean).join(" · ") || UNSORTED;
 }
+
+/** Such a label in a line of ours: only what has no category has words of ours there. */
+export const groupAsIs = (label: string): string => (label === UNSORTED ? label : asIs(label));
 
 /** The same for a line about an item, as the list of categories says it. */
 export const groupNamed = (c: CatalogItem): string =>
-  c.group ? asIs(groupLabel(catLabel(typeOf(c), c.group))) : groupLabel("");
+  groupAsIs(groupLabel(c.group && catLabel(typeOf(c), c.group)));
 
 const prefixes = new Map<ItemType, { of: Category[]; prefix: string }>();
 

@@ -60,6 +60,7 @@ async function removeSome<T>(kind: Kind<T>, all: readonly T[], first: T): Promis
     icon: "trash",
     items: all,
     label: kind.nameOf,
+    own: true,
     sub: kind.sub,
     selected: [at],
     at,

@@ -1,6 +1,7 @@
 import { tell } from "../../js/changes";
 import { type Move, moveFav } from "../../js/lib/itemrules";
 import { toggleLater } from "../../js/lib/later";
+import { asIs } from "../../js/lib/translate";
 import { gestureAt } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";
 import { C } from "../ctx";
@@ -50,7 +51,7 @@ export async function favMove(c: CatalogItem): Promise<void> {
     const same = moves.findIndex((m) => m.l === again);
     const at = !again ? 0 : same < 0 ? moves.length : same;
     const to = await choose(
-      `${nameOf(c)} · position ${i + 1} sur ${shown.length}`,
+      `${asIs(nameOf(c))} · position ${i + 1} sur ${shown.length}`,
       [...moves, { l: "Terminé", icon: "check", v: "" as const }],
       undefined,
       { at },

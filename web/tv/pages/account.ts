@@ -29,7 +29,7 @@ const alone = (): ChoiceItem<Act | "in">[] => [
 ];
 
 const device = ({ name, kind, at }: SeenEntry): Markup =>
-  html`<li>${ic(KINDS[kind] ?? "monitor", 30)}<span><b>${name}</b><small>${dtFr(at)}</small></span></li>`;
+  html`<li>${ic(KINDS[kind] ?? "monitor", 30)}<span><b translate="no">${name}</b><small>${dtFr(at)}</small></span></li>`;
 
 /** The devices that meet in the account, those seen last first. */
 function devices(): Markup | false {
@@ -87,7 +87,7 @@ export class AccountPage extends Page {
     const lost = !on && SY.err;
     const color = validHex(me.color) ? me.color : "var(--a)";
     return html`<div class="pf-av" style="--c:${color}">${avHtml(me, n > 1)}</div>
-      <h2>${me.name || "Profil"}${owner && html` <small>· ${owner}</small>`}</h2>
+      <h2>${me.name ? shownName(me) : "Profil"}${owner && html` <small>· ${owner}</small>`}</h2>
       <p>${on ? email || "Compte Google connecté" : "Pas de compte Google connecté"}</p>
       <p class="mu">${lost || `${state} · ${n} profil${n > 1 ? "s" : ""}`}</p>
       ${on && devices()}`;

@@ -1,3 +1,4 @@
+import { UNSORTED } from "../../js/lib/m3u";
 import { note } from "../../js/lib/perf";
 import { finish } from "../../js/lib/steps";
 import type { CatalogItem } from "../../js/types/catalog";
@@ -278,7 +279,7 @@ export class Live extends Columns {
     const onAir = g.onAir.n ? ` · ${g.onAir.n} avec programme` : "";
     draw(
       this.head,
-      html`${ic(g.icon ?? "tv", 30)}<b ${!g.icon && html`translate="no"`}>${g.name}</b><small>${count(n)} chaîne${n > 1 && "s"}${onAir}</small>`,
+      html`${ic(g.icon ?? "tv", 30)}<b ${!g.icon && g.name !== UNSORTED && html`translate="no"`}>${g.name}</b><small>${count(n)} chaîne${n > 1 && "s"}${onAir}</small>`,
     );
   }
 

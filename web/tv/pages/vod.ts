@@ -15,6 +15,7 @@ import {
   continueList,
   D,
   favs,
+  groupAsIs,
   groupLabel,
   opt,
   recent,
@@ -289,7 +290,7 @@ export class Vod extends Columns {
       this.gr.i = found;
       this.gr.redraw();
     });
-    this.sub(g.icon ? g.name : asIs(g.name));
+    this.sub(g.icon ? g.name : groupAsIs(g.name));
     const filtered = Object.values(filter()).some(Boolean);
     this.emptyShow(
       !this.list.length,

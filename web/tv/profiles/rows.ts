@@ -110,6 +110,7 @@ async function lockCategories(): Promise<void> {
     icon: "lock",
     items: names,
     label: groupLabel,
+    own: true,
     selected: names.flatMap((name, i) => (S.lock.includes(name) ? [i] : [])),
     on: "Verrouillée",
   });

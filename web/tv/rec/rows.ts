@@ -26,6 +26,8 @@ export interface RecRow {
   id: string;
   icon: string;
   title: string;
+  /** Its title is a name, which nobody translates. */
+  own?: boolean;
   text: string;
   tag?: string;
   ok(): unknown;
@@ -64,7 +66,7 @@ function said(warning: RecorderWarning): RecRow {
     tag: failed ? "Échec" : "À lire",
     async ok() {
       const about = failed ? "Un enregistrement a échoué" : "Enregistrements";
-      if (!(await confirm(about, `${msg} (${when})`, "Retirer de la liste", "Garder"))) return;
+      if (!(await confirm(about, `${when} · ${msg}`, "Retirer de la liste", "Garder"))) return;
       const others = opt("recWarn").filter((w) => w !== warning);
       void setOpt("recWarn", others);
       await recRefresh();
@@ -75,10 +77,12 @@ function said(warning: RecorderWarning): RecRow {
 function running(r: RunningRecording): RecRow {
   const { id, start, bytes, waits } = r;
   const minutes = Math.max(1, Math.round((Date.now() - start) / 60_000));
+  const title = nameOfRunning(r);
   return {
     id: `on:${id}`,
     icon: "rec",
-    title: nameOfRunning(r),
+    title,
+    own: title !== NAMELESS,
     text: waits ? "Attend une connexion libre" : `En cours depuis ${minutes} min · ${size(bytes)}`,
     tag: "● REC",
     ok: () => KEYS.recording.ok(id),
@@ -88,7 +92,7 @@ function running(r: RunningRecording): RecRow {
 export async function recordingMenu(id: ItemId): Promise<void> {
   const known = channel(id);
   const c = known && !hiddenByLock(known) ? known : undefined;
-  const act = await choose(c ? nameOf(c) : "Enregistrement", [
+  const act = await choose(c ? asIs(nameOf(c)) : "Enregistrement", [
     { l: "Arrêter l'enregistrement", icon: "stop", v: "stop", danger: true },
     c ? { l: "Regarder la chaîne en direct", icon: "play", v: "play" } : { l: "Annuler", icon: "x", v: "" },
   ]);
@@ -104,6 +108,7 @@ function planned(plan: RecordingSchedule): RecRow {
     id: `sch:${id}`,
     icon: "clock",
     title,
+    own: true,
     text: `${day(s)} · ${hm(s)} → ${hm(e)}${rule ? " · série" : ""}`,
     tag: "Programmé",
     async ok() {
@@ -118,6 +123,7 @@ const ruled = ({ id, title, name }: RecordingRule): RecRow => ({
   id: `rule:${id}`,
   icon: "refresh",
   title,
+  own: true,
   text: `${asIs(name)} · toutes les diffusions`,
   tag: "Série",
   async ok() {
@@ -151,9 +157,10 @@ function kept({ name, size: bytes, at }: LibraryFile): RecRow {
     id: `lib:${name}`,
     icon: "film",
     title,
+    own: true,
     text: `${dayMonth(at)} ${hm(at)} · ${size(bytes)}`,
     async ok() {
-      const act = await choose(title, [
+      const act = await choose(asIs(title), [
         ...(globalThis.rec?.open ? [{ l: "Regarder", icon: "play", v: "play" }] : []),
         { l: "Supprimer", icon: "trash", danger: true, v: "drop" },
       ]);
@@ -204,8 +211,8 @@ export const recRows = (): RecRow[] => [
   ...library(),
 ];
 
-export const recRow = ({ id, icon, title, text, tag }: RecRow): Markup => html`<div class="ch rec-${
+export const recRow = ({ id, icon, title, own, text, tag }: RecRow): Markup => html`<div class="ch rec-${
   id.split(":")[0]
 }">
-  ${ic(icon, 40)}<div class="tx"><b>${title}</b><small>${text}</small></div>${tag && html`<em>${tag}</em>`}
+  ${ic(icon, 40)}<div class="tx"><b ${own && html`translate="no"`}>${title}</b><small>${text}</small></div>${tag && html`<em>${tag}</em>`}
 </div>`;
