@@ -3,6 +3,7 @@ export const NAMES = [
   ...Array.from({ length: 50 }, (_, i) => `Portrait ${i}`),
   ...["Cœur TV", "Jurassic", "Canal 2", "CANAL+", "Россия 1", "الجزيرة", "Pokemon 2", "Pokémon", "Tele 5"],
   ...["Téléfoot", "L'Équipe", "France 2", "France 24", "La Une", "Luna et Rose", "TF1", "Rai 1", "RAI Movie"],
+  ...["Ciel & Mer 360", "PL - Mer"],
 ];
 
 const ROWS: [typed: string, found: string[], first?: string][] = [
@@ -22,6 +23,9 @@ const ROWS: [typed: string, found: string[], first?: string][] = [
   ["launa", []],
   ["TF1 HD", ["TF1"]],
   ["rai", [...NAMES.slice(0, 50), "Rai 1", "RAI Movie"], "Rai 1"],
+  ["ciel et mer", ["Ciel & Mer 360"]],
+  ["mer360 ciel", ["Ciel & Mer 360"]],
+  ["mer", ["Ciel & Mer 360", "PL - Mer"], "PL - Mer"],
   ["zzz", []],
 ];
 

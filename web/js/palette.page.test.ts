@@ -63,7 +63,7 @@ test("commands are found by their names, and alone after the sign for them", asy
   expect([openSrc.mock.calls.length, dialog().open, opt("qhist")]).toEqual([1, false, ["sources"]]);
 });
 
-test("a quick Enter runs what is typed, not what was found before", async () => {
+test("quick keys are for what is typed, not for what was found before", async () => {
   await look("une");
   await userEvent.keyboard("{Control>}a{/Control}tf1{Enter}");
   await vi.waitFor(() => expect(play).toHaveBeenCalledWith(tf1));
@@ -71,6 +71,9 @@ test("a quick Enter runs what is typed, not what was found before", async () => 
   await look("vie");
   await userEvent.keyboard("{Enter}");
   await vi.waitFor(() => expect(openDet).toHaveBeenCalledWith(film));
+  await look("tf1");
+  await userEvent.keyboard("{Control>}a{/Control}une{ArrowDown}{Enter}");
+  await vi.waitFor(() => expect(play).toHaveBeenLastCalledWith(many[1]));
 });
 
 test("a tap beside it closes it; text that is marked beyond its edge doesn't", () => {

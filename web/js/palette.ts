@@ -233,9 +233,13 @@ export const open = (text = ""): void => show(text);
 export const pickChannel = (label: string, without?: ReadonlySet<ItemId>): Promise<CatalogItem | undefined> =>
   new Promise((done) => show("", { label, without, done }));
 
+/** Goes on among what the text finds that stands there, not the one before it. */
+const step = (by: 1 | -1): Promise<unknown> =>
+  settled().then(() => results.length && select((selected + by + results.length) % results.length));
+
 const KEYS: Record<string, () => unknown> = {
-  ArrowDown: () => select((selected + 1) % results.length),
-  ArrowUp: () => select((selected + results.length - 1) % results.length),
+  ArrowDown: () => step(1),
+  ArrowUp: () => step(-1),
   // It may have been closed before the search was over.
   Enter: () => settled().then(() => dialog().open && run()),
 };
@@ -244,7 +248,7 @@ function onKey(e: KeyboardEvent): void {
   const act = !e.isComposing && Object.hasOwn(KEYS, e.key) && KEYS[e.key];
   if (!act) return;
   e.preventDefault();
-  if (results.length || e.key === "Enter") act();
+  act();
 }
 
 const rowAt = (e: Event): number =>

@@ -185,9 +185,14 @@ const PILE: readonly Layer[] = [
   { steps: () => st.edit, takeOff: toggleEdit },
 ];
 
+/** Browsers empty a search field, and tell so as long as it has the focus. */
+const emptiesItself = (field: EventTarget | null): boolean =>
+  field instanceof HTMLInputElement && field.type === "search" && !!field.value;
+
 function onEscape({ target, isTrusted }: KeyboardEvent): void {
   const dialog = $("dialog[open]");
   if (popOpen() || (dialog && !isTrusted)) takeTop();
+  else if (dialog && emptiesItself(target)) return;
   else if (isTyping(target)) (target as HTMLElement).blur();
   // Browsers close a dialog by themselves, but only when it was a hand that pressed.
   else if (!dialog) takeTop();

@@ -100,3 +100,17 @@ test("a channel is chosen among those that the lists show, not those of hidden c
   void pickChannel("Laquelle ?");
   await vi.waitFor(() => expect(texts(".pr > b")).toEqual(["Montrée"]));
 });
+
+test("the guide says when it has no channel of that name, and shows all again once Escape emptied the field", async () => {
+  await openGrid();
+  const filter = $<HTMLInputElement>("#gQ")!;
+  await userEvent.type(filter, "zzz");
+  await vi.waitFor(() => expect(texts("#gNone:not([hidden]) b")).toEqual(["Aucun résultat"]));
+  const { bottom } = $("#gNone")!.getBoundingClientRect();
+  expect(bottom).toBeLessThan($("#gSc")!.getBoundingClientRect().bottom);
+  await userEvent.keyboard("{Escape}");
+  await vi.waitFor(() => expect($("#gNone")!.hidden).toBe(true));
+  expect([filter.value, document.activeElement]).toEqual(["", filter]);
+  await userEvent.keyboard("{Escape}");
+  expect($<HTMLDialogElement>("#dGrid")!.open).toBe(false);
+});

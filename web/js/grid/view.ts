@@ -374,6 +374,7 @@ function markNow(): void {
 
 const LOADING = html`<i class="spin"></i><b>Chargement du guide…</b>`;
 const NONE = html`${ic("cal")}<b>Aucun programme à afficher</b><span>Chargez le guide (bouton « Guide ») ou choisissez une autre catégorie.</span>`;
+const NOT_FOUND = html`${ic("search")}<b>Aucun résultat</b>`;
 
 /** The guide is on its way: how many channels it will have, nobody knows. */
 let coming: Promise<unknown> | undefined;
@@ -387,7 +388,8 @@ function say(): void {
       ? `${count(n)} ${n > 1 ? "chaînes" : "chaîne"} avec programme`
       : "";
   el("gNone").hidden = n > 0;
-  update(el("gNone"), now ? LOADING : NONE);
+  el("gCv").classList.toggle("bare", !n);
+  update(el("gNone"), now ? LOADING : choice.q.trim() ? NOT_FOUND : NONE);
   if (!now || now === coming) return;
   coming = now;
   const again = () => isOpen() && say();

@@ -69,7 +69,7 @@ test("a name that is the text itself comes first, wherever the catalogue has it"
 
 test.each(TYPED)("$typed finds what is there", ({ typed, found, first }) => {
   const text = searchName(typed);
-  const title = (name: string): Title => prepMatch({ n: searchName(name) });
+  const title = (name: string): Title => prepMatch({ n: searchNames(name) });
   expect(finish(fitting(NAMES, text, title))).toEqual(found);
 
   const all = NAMES.map((name): CatalogItem => ({ id: name, name, group: "", tvg: "", logo: "" }));

@@ -254,15 +254,25 @@ export function spelt(text: string): string {
 export const searchName = (text: string): string =>
   spelt(cleanOnce(text)) || spelt(text) || text.trim().toLowerCase();
 
-/** The same for all names of one thing, each on a line of its own. */
-export function searchNames(first: string, ...others: string[]): string {
-  const name = searchName(first);
-  return others.length ? [...new Set([name, ...others.map(searchName)])].join("\n") : name;
+/** Before a name it is a land, "PL - TVN", or a part of it. */
+const MAYBE_LAND = /^\s*([A-Z]{2})(?:\s+[-–]|\s*:)\s/;
+
+function withoutLand(name: string): string {
+  const line = searchName(name);
+  const [, code] = MAYBE_LAND.exec(name) ?? [];
+  return code && line.startsWith(`${code.toLowerCase()} `) ? `${line}\n${line.slice(3)}` : line;
 }
 
-const MARK = new RegExp(`^(?:${VERSION}|backup)$`);
+/** The same for all names of one thing, each on a line of its own, also without what may be a land. */
+export const searchNames = (first: string, ...others: string[]): string =>
+  others.length ? [...new Set([first, ...others].map(withoutLand))].join("\n") : withoutLand(first);
 
-/** What is typed, without the words for the quality and language that one may wish: a name needn't say them. */
+const MARK = new RegExp(`^(?:${VERSION}|backup|et|and|en)$`);
+
+/**
+ * What is typed, without the words for the quality and language that one may wish, and without "and": a name needn't say
+ * them, or has a sign for it.
+ */
 export const unmarked = (text: string): string =>
   text
     .split(" ")

@@ -65,6 +65,9 @@ const escaped = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|]/g, "\
 export const spacedAnyhow = (text: string): string =>
   Array.from(text.replaceAll(" ", ""), escaped).join(" ?");
 
+/** The same for one of several words, which only a number in it may have joined: "sport360". */
+const joined = (word: string): string => word.split(/(\d+)/).filter(Boolean).map(escaped).join(" ?");
+
 /** Finds what a pattern finds where a word begins. */
 const asWord = (source: string): RegExp => new RegExp(`(?:^|\\s)${source}`);
 
@@ -89,15 +92,15 @@ export function makeMatcher(query: string): (title: Title, typo?: boolean) => nu
     const { n } = title;
     const at = n.indexOf(query);
     if (at >= 0) return at && !n.includes(line) ? 1 : 0;
-    const holdsAll = several && words.every((w) => n.includes(w));
+    const holdsAll = several && words.every((w) => (title.nc ??= noSpaces(n)).includes(w));
     // "la une" isn't "Planète jeunesse".
-    if (holdsAll && (begin ??= words.map((w) => asWord(escaped(w)))).every((w) => w.test(n))) return 2;
+    if (holdsAll && (begin ??= words.map((w) => asWord(joined(w)))).every((w) => w.test(n))) return 2;
     if (letters.length > 2 && (title.nc ??= noSpaces(n)).includes(letters)) {
       spaced ??= asWord(spacedAnyhow(letters));
       if (spaced.test(n)) return 2;
     }
     if (!typo) return -1;
-    if (holdsAll) return 3;
+    if (holdsAll && words.every((w) => n.includes(w))) return 3;
 
     const { sn, nt } = prepMatch(title) as Required<Title>;
     sound ??= sounds(letters);
