@@ -305,6 +305,8 @@ test.each([
   await send(tv, JSON.stringify(file));
   await isOn(tv);
   if (account) {
+    // What two devices write at once is whole minutes later.
+    await expect.poll(() => tv.page.evaluate(() => globalThis.gsync!.get!())).toContain("Ma six");
     const chambre = await start("tv");
     await chambre.running.host.setConfig({ remote: true });
     await join(chambre);

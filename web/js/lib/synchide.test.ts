@@ -158,6 +158,20 @@ test.each(["a", "later"])("what comes back to the list « %s » has its old plac
   expect(regainLists([moved], all, flagLists(li, few))[0]!.ids).toEqual(["x3", "x2", "x1"]);
 });
 
+test.each(["a", "later"])("the list « %s » keeps its order while sources come one after the other", (id) => {
+  const list = { id, name: "", ids: ["x1", "x2", "x3"] };
+  for (const first of [index(1), index(2), index(3), index(1, 3)]) {
+    for (const some of [foundLists([list], first, NOW), reconcileLists([list], first, {}, {}, NOW)]) {
+      const { lm, li } = reconcileLists([list], all, some.lm, some.li, NOW + 9);
+      expect(applyLists(lm, li, all)[0]!.ids).toEqual(list.ids);
+    }
+  }
+  // Another one comes back at the same time.
+  const { li } = foundLists([{ ...list, ids: ["x2", "x3"] }], all, NOW);
+  const [back] = regainLists([{ ...list, ids: ["x1", "x3"] }], all, flagLists(li, index(3)));
+  expect(back!.ids.filter((x) => x !== "x2")).toEqual(["x1", "x3"]);
+});
+
 test("what a device lacked is not what its user removed", () => {
   const lm = { a: { n: "A", at: 1, del: 0 } };
   const few = index(1);

@@ -263,6 +263,32 @@ function orderMarks(li: ListItems, list: string, keys: readonly string[], now: n
   }
 }
 
+/**
+ * Dates what stands before an item that is dated already, and has no date: its source came later than that of the other.
+ * `marks` are those of a list, the one to be dated first before the others.
+ */
+function dateLate(li: ListItems, marks: readonly string[]): void {
+  let next: number | undefined;
+  let isLate = false;
+  for (const mark of [...marks].reverse()) {
+    const held = li[mark];
+    if (held?.[0]) next = held[1];
+    else if (!held && next !== undefined) {
+      li[mark] = [1, --next];
+      isLate = true;
+    }
+  }
+  if (!isLate) return;
+  // Where no date is left in between, the others move on by no more than they must: nobody touched them.
+  let last = 0;
+  for (const mark of marks) {
+    const held = li[mark];
+    if (!held?.[0]) continue;
+    last = Math.max(held[1], last + 1);
+    if (held[1] !== last) li[mark] = [1, last];
+  }
+}
+
 /** The marks with what was done to the personal lists here since. */
 export function reconcileLists(
   lists: readonly FavList[],
@@ -281,11 +307,13 @@ export function reconcileLists(
     const keys = new Set(ids.map((item) => keyIn(item, idx)));
     keys.delete("");
     here.set(id, keys);
+    const marks = asDated(id, [...keys]).map((key) => id + SEP + key);
+    dateLate(out.li, marks);
     let last = 0;
-    for (const key of asDated(id, [...keys])) {
-      const held = out.li[id + SEP + key];
+    for (const mark of marks) {
+      const held = out.li[mark];
       // What came at one stroke has an order too.
-      if (!held?.[0]) out.li[id + SEP + key] = [1, (last = after(now, held?.[1], last))];
+      if (!held?.[0]) out.li[mark] = [1, (last = after(now, held?.[1], last))];
     }
     if (moved) orderMarks(out.li, id, [...keys], now);
   }
@@ -380,8 +408,11 @@ export function regainLists(lists: readonly FavList[], idx: KeyIndex, li?: ListI
     if (!back) return l;
     const ids = [...new Set([...l.ids, ...back])];
     if (l.moved) return { ...l, ids };
-    // Each has the place that its date gives it. What has none yet came last.
-    const dates = new Map(ids.map((id) => [id, li?.[l.id + SEP + keyIn(id, idx)]?.[1] ?? Number.MAX_VALUE]));
+    const dateIn = (id: ItemId) => li?.[l.id + SEP + keyIn(id, idx)]?.[1];
+    // Each has the place that its date gives it. What has none yet stays before the next one, or came last.
+    const dates = new Map(back.map((id) => [id, dateIn(id) ?? 0]));
+    let next = Number.MAX_VALUE;
+    for (const id of [...asDated(l.id, l.ids)].reverse()) dates.set(id, (next = dateIn(id) ?? next));
     const dated = [...asDated(l.id, ids)].sort((a, b) => dates.get(a)! - dates.get(b)!);
     return { ...l, ids: [...asDated(l.id, dated)] };
   });
