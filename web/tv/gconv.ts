@@ -258,7 +258,8 @@ export function applyTo(old: TvSyncState, merged: Profiles, idx?: KeyIndex | nul
     renK: mergeNames(old.renK, merged.data, "renK"),
     grenK: mergeNames(old.grenK, merged.data, "grenK"),
   };
-  if (d.lm && idx) Object.assign(st, { lists: applyLists(d.lm, d.li, idx), lm: d.lm, li: d.li ?? {} });
+  if (d.lm && idx)
+    Object.assign(st, { lists: applyLists(d.lm, d.li, idx, old.lists), lm: d.lm, li: d.li ?? {} });
   else if (d.lists) st.lists = d.lists.map((l) => ({ ...l, ids: [...(l.ids ?? [])] }));
   const hist = takeHist(st, d);
   const changes = [

@@ -172,6 +172,19 @@ test.each(["a", "later"])("the list « %s » keeps its order while sources come 
   expect(back!.ids.filter((x) => x !== "x2")).toEqual(["x1", "x3"]);
 });
 
+test("what has no date yet, because its source has never loaded, stays in its list", () => {
+  const list = { id: "a", name: "", ids: ["x1", "x2", "x3"] };
+  const few = index(1, 3);
+  const { lm, li } = foundLists([list], few, NOW);
+  const taken = applyLists(lm, li, few, [list]);
+  expect(taken[0]!.ids).toEqual(list.ids);
+  const later = reconcileLists(taken, all, lm, li, NOW + 9);
+  expect(applyLists(later.lm, later.li, all, taken)[0]!.ids).toEqual(list.ids);
+  // What another device has taken out is known by its key.
+  const out = reconcileLists([{ ...list, ids: ["x1", "x3"] }], all, later.lm, later.li, NOW + 20);
+  expect(applyLists(out.lm, out.li, all, [list])[0]!.ids).toEqual(["x1", "x3"]);
+});
+
 test("what a device lacked is not what its user removed", () => {
   const lm = { a: { n: "A", at: 1, del: 0 } };
   const few = index(1);

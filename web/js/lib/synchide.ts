@@ -350,8 +350,31 @@ export function mergeLists(a: Partial<ListMarks>, b: Partial<ListMarks>): ListMa
   return { lm, li: overlay(a.li, b.li, later) };
 }
 
-/** The personal lists as this device shows them: items that it lacks are left out, and keep their marks. */
-export function applyLists(lm: ListNames | undefined, li: ListItems | undefined, idx: KeyIndex): FavList[] {
+/**
+ * Items of a list whose source has never loaded here, as after a restored backup: no mark can tell of them, so they stay
+ * where they stood.
+ */
+function withUnknown(ids: readonly ItemId[], before: readonly ItemId[], idx: KeyIndex): ItemId[] {
+  const out = [...ids];
+  let at = 0;
+  for (const id of before) {
+    const place = out.indexOf(id);
+    if (place >= 0) at = place + 1;
+    else if (!keyIn(id, idx)) out.splice(at++, 0, id);
+  }
+  return out;
+}
+
+/**
+ * The personal lists as this device shows them: items that it lacks are left out, and keep their marks. `before` are the
+ * lists that stood here.
+ */
+export function applyLists(
+  lm: ListNames | undefined,
+  li: ListItems | undefined,
+  idx: KeyIndex,
+  before: readonly FavList[] = [],
+): FavList[] {
   const items = new Map<string, { id: ItemId; at: number }[]>();
   for (const [mark, [on, at]] of Object.entries(li ?? {})) {
     const [list, key] = split(mark);
@@ -365,7 +388,8 @@ export function applyLists(lm: ListNames | undefined, li: ListItems | undefined,
   alive.sort(([, a], [, b]) => a.at - b.at);
   return alive.map(([id, { n: name }]) => {
     const marks = (items.get(id) ?? []).sort(id === LATER ? (a, b) => b.at - a.at : (a, b) => a.at - b.at);
-    return { id, name, ids: [...new Set(marks.map((mark) => mark.id))] };
+    const ids = [...new Set(marks.map((mark) => mark.id))];
+    return { id, name, ids: withUnknown(ids, before.find((l) => l.id === id)?.ids ?? [], idx) };
   });
 }
 

@@ -356,10 +356,11 @@ function takeRecords(
     const r: ParkedProfile = active ? S : S.pd[id]!;
     if (!no.fav) {
       const { fav, favAt, favDel, favOrd, lists, lm = {}, li } = d;
+      const before = r.lists;
       Object.assign(r, { fav, favAt, favDel, ...(favOrd && { favOrd }), lists, lm, li });
       // The file may know of no gestures in lists.
       if (d.lm) {
-        r.lists = applyLists(lm, li, view.idx);
+        r.lists = applyLists(lm, li, view.idx, before);
         noteLists(r, sight(S, r, view));
       }
     }
