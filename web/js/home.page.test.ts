@@ -330,7 +330,12 @@ test("a phone that shows everything larger has no words over others, and its pos
   const long = "Les Aventures extraordinaires du petit tailleur de Bruges";
   const films = [long, "Un", "Deux"].map((name, i) => film(`v${i}`, name, { logo: "data:," }));
   const fav = films.map((c) => c.id);
-  await home(films, { z: 1.5, fav, pos: { [films[0]!.url!]: { t: 600, d: 3000, at: Date.now() } } });
+  await home(films, {
+    z: 1.5,
+    fav,
+    queue: fav,
+    pos: { [films[0]!.url!]: { t: 600, d: 3000, at: Date.now() } },
+  });
   tell("look");
   drawNow();
   await vi.waitFor(() => expect(document.documentElement.classList.contains("w360")).toBe(true));
@@ -340,6 +345,9 @@ test("a phone that shows everything larger has no words over others, and its pos
   expect(at(".home-hero > .bar")[0]!.right).toBeLessThan(innerWidth);
   const posters = at('[data-row="mylist"] .po').map(({ top }) => top);
   expect(posters).toEqual(films.map(() => posters[0]));
+  // The buttons beside it leave a row its name.
+  const name = $('[data-row="queue"] h2')!;
+  expect(name.scrollWidth).toBeLessThanOrEqual(name.clientWidth);
   reset();
   tell("look");
   drawNow();
