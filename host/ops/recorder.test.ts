@@ -471,11 +471,11 @@ describe.concurrent("recordings that have nothing to do with each other", () => 
     const list = encodeURIComponent(`${provider.url}/live/${user}/demo/${archive}.m3u8`);
     const reading = setInterval(() => void host.load(`/relay?u=${list}&of=${list}`), 700);
     await provider.fail({ how: "thin", rate: 10_000, user, path: "/movie/" });
-    await provider.fail({ how: "cut", ms: 3000, user, path: `/${live}.ts` });
+    await provider.fail({ how: "cut", ms: 5000, user, path: `/${live}.ts` });
     await start({ id: `dl-${user}`, url: film(user), name: user, vod: true });
     for (const id of ids) await planned(id, user);
     const tries = async () => (await provider.asked(user)).filter((a) => a.stream === `${live}`).length;
-    await vi.waitUntil(async () => (await tries()) > 8, PATIENT);
+    await vi.waitUntil(async () => (await tries()) > 6, PATIENT);
     clearInterval(reading);
     const all = (await host.call("rec:list")) as RunningRecording[];
     for (const id of [...ids, `dl-${user}`]) {

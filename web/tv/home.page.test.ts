@@ -184,8 +184,11 @@ test("who has opened the lock is proposed what it protects, but nothing for adul
   ]);
   closed.mockReturnValue(true);
   reindex();
-  await drawn();
-  expect(proposed()).toEqual([["live 2"], ["film 2"]]);
+  // What is new is worked out in turns.
+  await vi.waitFor(async () => {
+    await drawn();
+    expect(proposed()).toEqual([["live 2"], ["film 2"]]);
+  });
 });
 
 test("what was begun is taken out of the home, alone or with others, also under an older address", async () => {
