@@ -115,7 +115,7 @@ export async function startDevice(
   });
   let end = await host();
   async function close(): Promise<void> {
-    await context.close();
+    await context.close().catch(() => {});
     await end();
     for (const folder of [home, kept]) rmSync(folder, { recursive: true, force: true });
   }

@@ -1,10 +1,10 @@
 import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { type Browser, chromium } from "playwright-core";
+import { chromium } from "playwright-core";
 import type { Face } from "../../host/room";
 import { chromium as program } from "../../scripts/find.mjs";
-import { type Album, compare } from "./compare";
+import { type Album, compare, type Shown } from "./compare";
 import { crawl } from "./crawl";
 import { startDevice } from "./device";
 import { furnish } from "./furnish";
@@ -29,8 +29,16 @@ interface Round {
 /** Pages at a time. */
 const HANDS = 6;
 
+const open = () =>
+  chromium.launch({
+    executablePath: program(),
+    args: ["--no-sandbox", "--disable-gpu", "--no-first-run"],
+  });
+
 /** Walks the parts of a face: what its start shows, and what each entry of its main menu leads to. */
-async function walk(browser: Browser, { album, face, variant }: Round, only: string): Promise<void> {
+async function walk({ album, face, variant }: Round, only: string): Promise<Shown[]> {
+  const browser = await open();
+  const all: Shown[] = [];
   const { page, rest, again, close } = await startDevice(
     browser,
     join(out, album.name, "program"),
@@ -52,7 +60,7 @@ async function walk(browser: Browser, { album, face, variant }: Round, only: str
         const name = `${face}/${variant}: ${way}`;
         const picture = `${createHash("sha1").update(name).digest("hex").slice(0, 16)}.png`;
         await page.screenshot({ path: join(album.folder, picture) });
-        album.screens.push({ way: name, lines, picture });
+        all.push({ way: name, lines, picture });
       };
       const tell = (text: string) =>
         console.info(`${album.name} ${part}: ${text}, ${Math.round((performance.now() - from) / 1000)} s`);
@@ -64,17 +72,20 @@ async function walk(browser: Browser, { album, face, variant }: Round, only: str
         );
         tell(`${n} écrans`);
       } catch (e) {
+        if (!browser.isConnected()) throw e;
         tell(`interrompu après ${n} écrans : ${(e as Error).message.split("\n")[0]}`);
         process.exitCode = 1;
       }
     }
+    return all;
   } finally {
     await close();
+    await browser.close();
   }
 }
 
 /** Walks all that `only` names, a beginning such as "tv/plain", with the programs of all albums side by side. */
-async function tour(browser: Browser, albums: Album[], only: string): Promise<void> {
+async function tour(albums: Album[], only: string): Promise<void> {
   const rounds = Object.entries(VARIANTS).flatMap(([variant, { face: its }]) =>
     (["tv", "pc"] as const)
       .filter((face) => (its ?? face) === face)
@@ -83,11 +94,19 @@ async function tour(browser: Browser, albums: Album[], only: string): Promise<vo
       .flatMap((round) => albums.map((album) => ({ ...round, album }))),
   );
   async function go(): Promise<void> {
-    for (let round = rounds.shift(); round; round = rounds.shift())
-      await walk(browser, round, only).catch((e) => {
-        console.error(`${round!.name}: ${e.message.split("\n")[0]}`);
-        process.exitCode = 1;
-      });
+    for (let round = rounds.shift(); round; round = rounds.shift()) {
+      const now = round;
+      const walked = () => walk(now, only);
+      // A machine without memory ends a browser.
+      const shown = await walked()
+        .catch(walked)
+        .catch((e) => {
+          console.error(`${now.name}: ${e.message.split("\n")[0]}`);
+          process.exitCode = 1;
+          return [];
+        });
+      now.album.screens.push(...shown);
+    }
   }
   await Promise.all(Array.from({ length: HANDS }, go));
 }
@@ -104,17 +123,13 @@ const albums = names.map((name): Album => {
 const listOf = ({ folder }: Album) => join(folder, "screens.json");
 const known = albums.filter((album) => existsSync(listOf(album)));
 
-const browser = await chromium.launch({
-  executablePath: program(),
-  args: ["--no-sandbox", "--disable-gpu", "--no-first-run"],
-});
+for (const { name } of albums) furnish(join(out, name, "program"));
+await tour(
+  albums.filter((album) => !known.includes(album)),
+  only,
+);
+const browser = await open();
 try {
-  for (const { name } of albums) furnish(join(out, name, "program"));
-  await tour(
-    browser,
-    albums.filter((album) => !known.includes(album)),
-    only,
-  );
   for (const album of albums)
     if (known.includes(album)) album.screens = JSON.parse(readFileSync(listOf(album), "utf8"));
     else {
