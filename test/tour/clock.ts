@@ -1,6 +1,6 @@
 /*
- * The time of a page. It passes only when the tour says so, and its date never changes: whatever the machine has to do
- * besides, the same timers run in the same order.
+ * The time of a page. It passes only when the tour says so: whatever the machine has to do besides, the same timers run
+ * in the same order.
  */
 
 declare global {
@@ -12,7 +12,7 @@ declare global {
 }
 
 /** Runs in each page before its own scripts. */
-export function holdTime(date: number): void {
+export function holdTime(): void {
   const { setTimeout: soon, requestAnimationFrame: frame } = globalThis;
   interface Timer {
     at: number;
@@ -37,14 +37,6 @@ export function holdTime(date: number): void {
   for (const name of ["clearTimeout", "clearInterval", "cancelAnimationFrame", "cancelIdleCallback"])
     page[name] = drop;
   performance.now = () => now;
-  const Real = Date;
-  globalThis.Date = class extends Real {
-    constructor(...from: [] | [number]) {
-      if (from.length) super(...from);
-      else super(date);
-    }
-    static override now = () => date;
-  } as DateConstructor;
 
   /** The page does what a picture, or an answer to itself, sets off. */
   const { port1, port2 } = new MessageChannel();

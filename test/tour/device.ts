@@ -9,7 +9,7 @@ import type { Face } from "../../host/room";
 import { standStill } from "../still";
 import { holdTime } from "./clock";
 import { openEyes } from "./eyes";
-import { NOW, ZONE } from "./now";
+import { NOW, stopDate, ZONE } from "./now";
 import { ENDLESS, type Rest, restOf } from "./rest";
 import { SCREENS, VARIANTS } from "./variants";
 
@@ -128,8 +128,8 @@ export async function startDevice(
       const answer = dialog.type() === "beforeunload" ? dialog.accept() : dialog.dismiss();
       answer.catch(() => {});
     });
-    await page.addInitScript(holdTime, NOW);
-    for (const script of [chance, standStill]) await page.addInitScript(script);
+    await page.addInitScript(stopDate, NOW);
+    for (const script of [holdTime, chance, standStill]) await page.addInitScript(script);
     await page.addInitScript(openEyes, ENDLESS.source);
     const rest = restOf(page);
     const origin = `http://127.0.0.1:${port}`;

@@ -4,7 +4,7 @@ import type { Face } from "../../host/room";
 import { ENTERED, placesAt, startOutside } from "../outside";
 import { type Provider, startProvider, viewer } from "../provider";
 import { sameMachine } from "./machine";
-import { stopClock } from "./now";
+import { NOW, stopDate } from "./now";
 import { VARIANTS } from "./variants";
 
 /*
@@ -55,7 +55,7 @@ const state = (provider: Provider): object => {
 
 // It never outlives the tour.
 process.stdin.resume().once("close", () => process.exit());
-stopClock();
+stopDate(NOW);
 sameMachine();
 const list = await playlist();
 const real = await startProvider({ size: 400, ffmpeg: false });

@@ -12,10 +12,10 @@ type Told<K extends Change> = Changes[K] extends undefined ? [] : [detail: Chang
 const counts: Partial<Record<Change, number>> = {};
 
 /** How often this was told so far. What was worked out under another number may be stale. */
-export const told = (what: Change): number => counts[what] ?? 0;
+export const timesTold = (what: Change): number => counts[what] ?? 0;
 
 export function tell<K extends Change>(what: K, ...[detail]: Told<K>): void {
-  counts[what] = told(what) + 1;
+  counts[what] = timesTold(what) + 1;
   // Outside a page nobody listens.
   globalThis.dispatchEvent?.(new CustomEvent(`vyn:${what}`, { detail }));
 }

@@ -5,7 +5,7 @@ import { configured, expired, lastSync, login, run, status, user, welcome } from
 import { onDevice, onSignedIn } from "./cloud/device";
 import { type Shell, use } from "./cloud/shell";
 import { sync } from "./devices";
-import { DAY } from "./lib/units";
+import { WEEK } from "./lib/units";
 import { playing } from "./playing";
 import { opt, S, setOpt } from "./store";
 import { ask, toast } from "./ui";
@@ -49,8 +49,6 @@ async function inviteSoon(): Promise<void> {
     await new Promise((done) => setTimeout(done, 5000));
   }
 }
-
-const WEEK = 7 * DAY;
 
 /** Asks for another sign-in where one lacks something. */
 async function reconnect(): Promise<void> {

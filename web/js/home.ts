@@ -1,6 +1,6 @@
 import { follow } from "./home/followed";
 import { checkUpdate } from "./home/health";
-import { continueList } from "./home/resume";
+import { resumable } from "./home/resume";
 import { type Shell, use } from "./home/shell";
 import { opt } from "./store";
 import type { CatalogItem } from "./types/catalog";
@@ -9,14 +9,14 @@ import type { Tab } from "./types/feature";
 /* The home of the PC and phone face, and what it knows of the user's evening and series. */
 
 export { afterEnd, isQueued, toggleQueue } from "./home/evening";
-export { continueList } from "./home/resume";
+export { resumable } from "./home/resume";
 
 /** Opens "Mon année". */
 export const openRecap = (year?: number): void =>
   void import("./recap").then((recap) => recap.openRecap(year));
 
 /** The titles to go on with, the latest first. */
-export const resumeList = (): CatalogItem[] => continueList().map(({ it }) => it);
+export const resumeList = (): CatalogItem[] => resumable().map(({ it }) => it);
 
 const screen = () => import("./home/screen");
 

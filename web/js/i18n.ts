@@ -1,7 +1,7 @@
 import { hear, tell } from "./changes";
 import { type Language, speak } from "./lib/locale";
 import { partsOf, plain, type Translate, translator } from "./lib/translate";
-import { log } from "./player/log";
+import { log } from "./log";
 import { opt } from "./store";
 
 /*

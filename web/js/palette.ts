@@ -8,7 +8,7 @@ import { asIs } from "./lib/translate";
 import { pictures } from "./pictures";
 import { playing } from "./playing";
 import "./palette.css";
-import { hear, told } from "./changes";
+import { hear, timesTold } from "./changes";
 import { type NameBlock, nameBlock } from "./lib/lookup";
 import { prepMatch } from "./lib/names";
 import { atLeisure, breathe } from "./pacing";
@@ -314,7 +314,7 @@ export function init(ctx: Shell): void {
 /** Makes all names and programmes ready to be searched, in moments in which the page has nothing to do. */
 export async function warm(): Promise<void> {
   const { ch } = S;
-  const at = told("catalogue");
+  const at = timesTold("catalogue");
   const blocks: NameBlock[] = [];
   for (let i = 0; i < ch.length; ) {
     await atLeisure(2000);

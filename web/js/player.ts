@@ -1,6 +1,7 @@
+export { httpMsg } from "./lib/refusals";
+export { getLog, log, type PlayerLogEntry } from "./log";
 export { Player } from "./player/engine";
 export { Jobs } from "./player/jobs";
-export { getLog, httpMsg, log, type PlayerLogEntry } from "./player/log";
 export { isOver } from "./player/restart";
 export { Hls, Mpegts, warm } from "./player/streams";
 export { pauseLive } from "./player/timeshift";

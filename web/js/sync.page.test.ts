@@ -9,7 +9,7 @@ import type { Ctx } from "./app/ctx";
 import { renameList } from "./app/favs";
 import { loadSrc } from "./app/loaders";
 import { importFile } from "./backups";
-import { hear, told } from "./changes";
+import { hear, timesTold } from "./changes";
 import { clock } from "./clock";
 import { checkReminders } from "./epgui/remind";
 import { type Deleted, nothingDeleted } from "./lib/deleted";
@@ -454,9 +454,9 @@ test("a setting has the date of its change, and one from elsewhere leaves what p
   const set = { skip: [30, at], stability: ["low", at] } satisfies NonNullable<typeof shared>["set"];
   account.change({}, { shared: { ...shared!, set: { ...shared!.set, ...set } } });
   await sleep(10);
-  const starts = told("stream");
+  const starts = timesTold("stream");
   await sync(account);
-  expect([opt("skip"), opt("stability"), told("stream")]).toEqual([30, "low", starts]);
+  expect([opt("skip"), opt("stability"), timesTold("stream")]).toEqual([30, "low", starts]);
 });
 
 test("options that go through their values and back take nothing from this device or the others", async () => {

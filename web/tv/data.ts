@@ -1,5 +1,5 @@
 import { fillCatalogue } from "../common/catalogue";
-import { told } from "../js/changes";
+import { timesTold } from "../js/changes";
 import { D, hiddenByLock, isLocked, lockHook } from "./data/catalog";
 import { rawEpg } from "./data/epg";
 import { nameOf } from "./data/names";
@@ -92,7 +92,7 @@ export {
 
 fillCatalogue({
   get rev() {
-    return String(told("index"));
+    return String(timesTold("index"));
   },
   get: (id) => D.byId.get(id),
   shown: (id) => (D.vis.has(id) ? (D.front.get(id) ?? D.byId.get(id)) : undefined),

@@ -1,5 +1,5 @@
 import "../css/tv/grid.css";
-import { hear, told } from "../js/changes";
+import { hear, timesTold } from "../js/changes";
 import { GENRES } from "../js/lib/genre";
 import { beside, cellText, HALF_HOUR, halfHour, isOn, midnight } from "../js/lib/guidegrid";
 import { longDay } from "../js/lib/locale";
@@ -31,7 +31,7 @@ const REST = 500;
 const ALL = "*";
 
 /** Grows with every change of the channels or their programmes. */
-const news = (): number => told("index") + told("guide") + told("epgsync");
+const news = (): number => timesTold("index") + timesTold("guide") + timesTold("epgsync");
 
 const MARKS = Array.from({ length: SPAN / HALF_HOUR }, (_, i) => i * HALF_HOUR);
 

@@ -1,5 +1,6 @@
 import { breathe } from "../js/pacing";
 import type { Change } from "../js/types/changes";
+import { accountStart } from "./account";
 import { follow } from "./followed";
 import { Home } from "./home";
 import type { Page } from "./pages/base";
@@ -119,7 +120,7 @@ const SCREENS: readonly ScreenRecord[] = [
     make: async () => new (await ready(import("./pages/account"))).AccountPage(),
     old: ["account", "profile", "home"],
     when: () => !!globalThis.gsync,
-    start: async () => (await import("./account")).accountStart(),
+    start: accountStart,
     lively: true,
   },
   {

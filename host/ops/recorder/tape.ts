@@ -2,13 +2,12 @@ import { EventEmitter, once } from "node:events";
 import { type FileHandle, open } from "node:fs/promises";
 import { dirname } from "node:path";
 import { freeBytes } from "../../files";
-import { sizeOf } from "./splicer";
+import { PACKET, sizeOf } from "./splicer";
 
 /** What the rest of the machine keeps of the disk. */
 const RESERVE = 200_000_000;
 /** The disk is looked at again after so many bytes. */
 const LOOK = 32 << 20;
-const PACKET = 188;
 
 export const isFull = (e: unknown): boolean =>
   ["ENOSPC", "EDQUOT"].includes((e as NodeJS.ErrnoException).code ?? "");

@@ -119,7 +119,7 @@ export function languages({ asked: request, item }: Title): void {
         : []),
     ];
   });
-  void subs.look();
+  void subs.findTracks();
 }
 
 /** Where the title can go on. The page tells how that went. */

@@ -68,7 +68,7 @@ export function tick(): void {
 }
 
 /** Finds out what is in the file. It costs a short connection to the provider, unless the engine plays it. */
-export async function look(): Promise<void> {
+export async function findTracks(): Promise<void> {
   const { item } = player;
   if (item && !item.live && !player.hls) await (looking ??= read(item));
 }
@@ -161,7 +161,7 @@ export async function french(): Promise<void> {
   if (i >= 0) return none(i);
   // Nobody asked for them now: they may not cost the film its own connection.
   if (!((globalThis.__andLeft?.() ?? 0) > 0)) return;
-  await look();
+  await findTracks();
   const ours = inside?.filter((t) => /^fr/i.test(t.lang)) ?? [];
   const best = ours.find((t) => !t.forced) ?? ours[0];
   if (best && mine === turn) fromFile(best);

@@ -1,4 +1,4 @@
-import { tell, told } from "../../js/changes";
+import { tell, timesTold } from "../../js/changes";
 import { shiftP } from "../../js/lib/epg";
 import { placeAt } from "../../js/lib/epgtidy";
 import { hiddenSet, isEvening, plan, type RowChoice, type RowId } from "../../js/lib/homeplan";
@@ -116,13 +116,18 @@ function ofToday(c: CatalogItem): Programme[] {
   return list.slice(from, to + 1).map((p) => shiftP(p, eo()));
 }
 
+/** What a watched title is called where others are proposed because of it. */
+export function becT(c: CatalogItem): string {
+  const name = catalogue.name(c);
+  return cleanTitle(titleInfo(name).title) || name;
+}
+
 /** What a row is called in place of its name in the plan. */
 function titleOf(id: RowId, { offer, recs }: Sight, early: boolean): string | undefined {
   if (early) return FILL[id]![0];
   const about = recs.because[["because", "because2"].indexOf(id)];
   if (!about) return offer.kids ? FOR_KIDS[id] : undefined;
-  const name = catalogue.name(about.it);
-  return `Parce que vous avez regardé « ${cleanTitle(titleInfo(name).title) || name} »`;
+  return `Parce que vous avez regardé « ${becT(about.it)} »`;
 }
 
 export function homeRows(way: Way) {
@@ -170,7 +175,7 @@ export function homeRows(way: Way) {
   const programmesOf = (c: CatalogItem) => (isOn(c) ? catalogue.programmes(c) : []);
 
   function sport(): Spot[] {
-    const guide = `${told("guide")} ${offer.rev}`;
+    const guide = `${timesTold("guide")} ${offer.rev}`;
     const matches = sportNow(catalogue.list("live"), programmesOf, guide, eo());
     return programmes(matches.filter(({ c }) => isOn(c)));
   }

@@ -1,4 +1,4 @@
-import { told } from "../../js/changes";
+import { timesTold } from "../../js/changes";
 import { hostCode } from "../../js/lib/copies";
 import { MINUTE } from "../../js/lib/units";
 import { opt, S } from "../../js/store";
@@ -14,7 +14,7 @@ let seen: { at: number; who: number; pin: string } | undefined;
 
 /** The code that the host's files ask for on this page; empty where it knows that code, or there is none. */
 export async function strangeCode(anew = false): Promise<string> {
-  const who = told("profile");
+  const who = timesTold("profile");
   if (anew || seen?.who !== who || performance.now() - seen.at > KEPT)
     seen = { at: performance.now(), who, pin: await hostCode() };
   // Copies follow a new code a little later.

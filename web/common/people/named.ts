@@ -1,4 +1,4 @@
-import { told } from "../../js/changes";
+import { timesTold } from "../../js/changes";
 import { letters } from "../../js/lib/names";
 import { beginnings, itemsIn, type Named, namesake, originsOf } from "../../js/lib/namesake";
 import { type Trace, traceOf } from "../../js/lib/trace";
@@ -15,7 +15,7 @@ let isOf: Trace | undefined;
 
 /** The items that each name begins with, as their providers call them. */
 function look(names: readonly string[]): void {
-  const of = [S.ch, S.ch.length, told("catalogue"), told("index")];
+  const of = [S.ch, S.ch.length, timesTold("catalogue"), timesTold("index")];
   if (!isOf?.(...of)) known.clear();
   isOf = traceOf(...of);
   for (const [name, found] of itemsIn(

@@ -1,4 +1,4 @@
-import { tell, told } from "../../js/changes";
+import { tell, timesTold } from "../../js/changes";
 import { isFull } from "../../js/lib/conns";
 import { sourceId } from "../../js/lib/sources";
 import { opt, S, setOpt } from "../../js/store";
@@ -119,7 +119,7 @@ export function streams(face: Face) {
   /** A recording has begun beside what is watched. Learns whether the provider lets this device have two streams. */
   async function tryBoth(c: CatalogItem): Promise<void> {
     const { id } = c;
-    const [trial, since] = [{}, told("playing")];
+    const [trial, since] = [{}, timesTold("playing")];
     trials.set(id, trial);
     const text = "Enregistrement lancé · on vérifie si votre fournisseur accepte 2 flux depuis cet appareil…";
     face.say(text, "", 6000);
@@ -135,7 +135,7 @@ export function streams(face: Face) {
     const records = bytes > 0 && !lacks;
     const both = records && picture === "plays";
     // Another title may still be loading. With neither stream it is the network.
-    const isSure = told("playing") === since && picture !== "open" && (records || picture !== "cut");
+    const isSure = timesTold("playing") === since && picture !== "open" && (records || picture !== "cut");
     if (isSure) void setOpt("dualOk", { ...opt("dualOk"), [sourceId(c)]: both });
     const cut =
       "Votre fournisseur n'accepte qu'un flux à la fois : l'enregistrement continue, la lecture a été coupée";

@@ -1,9 +1,9 @@
 import { castNames } from "../../js/lib/actor";
-import { outOfTen, told, yearTold } from "../../js/lib/fiche";
+import { outOfTen, yearTold } from "../../js/lib/fiche";
 import { decimal } from "../../js/lib/locale";
 import { ratingOf } from "../../js/lib/names";
 import { type Portrait, titleInfo, titleKey } from "../../js/lib/title";
-import type { Row } from "../../js/lib/told";
+import { asText, type Row } from "../../js/lib/told";
 import type { CatalogItem } from "../../js/types/catalog";
 import { niceDur } from "../../js/util";
 import { castPhotos, type Synopsis } from "./synopsis";
@@ -13,7 +13,7 @@ import type { About } from "./titlecache";
 
 /** What providers write where there is no rating. */
 const UNRATED = /^(?:0(?:\.0+)?|n\/?a|none|null|undefined)$/i;
-const ratingIn = (v: unknown): string => told(v).replace(UNRATED, "");
+const ratingIn = (v: unknown): string => asText(v).replace(UNRATED, "");
 
 export type Facts = ReturnType<typeof factsIn>;
 
@@ -25,20 +25,20 @@ export function factsIn(c: CatalogItem, info: Row, found?: Synopsis, first = fal
   const year = yearTold(info) || c.year || titleInfo(c.name).year || found?.year || "";
   const own = ratingIn(info["rating"]) || ratingIn(c.rating) || ratingOf(c.name);
   const others = ratingIn(found?.rating);
-  const cast = castNames(told(info["cast"]) || told(info["actors"]));
+  const cast = castNames(asText(info["cast"]) || asText(info["actors"]));
   return {
     /** A day or a year, as somebody wrote it. */
-    date: told(info["releasedate"]) || told(info["release_date"]) || told(info["releaseDate"]) || year,
+    date: asText(info["releasedate"]) || asText(info["release_date"]) || asText(info["releaseDate"]) || year,
     year,
-    genres: (told(info["genre"]) || found?.genres || "")
+    genres: (asText(info["genre"]) || found?.genres || "")
       .split(/\s*[,/|]\s*/)
       .filter(Boolean)
       .slice(0, 3),
     /** A number of any scale, or a word. */
     rating: (first && others) || own || others,
-    length: niceDur(told(info["duration"]), Number(info["duration_secs"]) || 0),
-    plot: told(info["plot"]) || told(info["description"]) || told(c.plot),
-    director: told(info["director"]),
+    length: niceDur(asText(info["duration"]), Number(info["duration_secs"]) || 0),
+    plot: asText(info["plot"]) || asText(info["description"]) || asText(c.plot),
+    director: asText(info["director"]),
     cast: cast.length ? cast : castNames(found?.cast ?? ""),
   };
 }

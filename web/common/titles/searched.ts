@@ -1,4 +1,4 @@
-import { told } from "../../js/changes";
+import { timesTold } from "../../js/changes";
 import { searchNames, spelt, type Title } from "../../js/lib/names";
 import { opt, S } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";
@@ -19,7 +19,7 @@ type Titled = CatalogItem & { [TITLE]?: Kept };
  * otherwise.
  */
 export function searched(c: Titled): Title {
-  const at = told("catalogue");
+  const at = timesTold("catalogue");
   const kept = c[TITLE];
   if (kept?.at === at) return kept;
   const own = (Object.hasOwn(S.ren, c.id) && S.ren[c.id]) || "";

@@ -1,7 +1,7 @@
 import { pickLogo } from "../../js/lib/fiche";
 import { together } from "../../js/lib/pending";
 import { type Asked, type KnownTitle, readings, tmdbBest } from "../../js/lib/title";
-import { isRow, type Row, rowsOf, told } from "../../js/lib/told";
+import { asText, isRow, type Row, rowsOf } from "../../js/lib/told";
 import { S } from "../../js/store";
 import type { DialogSlice } from "../../js/types/ctx";
 import { getJson } from "./webservices";
@@ -89,12 +89,12 @@ export async function test(key: string): Promise<true> {
 }
 
 const picture = (width: number, file: unknown): string =>
-  told(file) && `https://image.tmdb.org/t/p/w${width}${told(file)}`;
-const yearOf = (row: Row): string => told(row["release_date"] || row["first_air_date"]).slice(0, 4);
+  asText(file) && `https://image.tmdb.org/t/p/w${width}${asText(file)}`;
+const yearOf = (row: Row): string => asText(row["release_date"] || row["first_air_date"]).slice(0, 4);
 const namesOf = (rows: readonly Row[], most: number): string =>
   rows
     .slice(0, most)
-    .map((row) => told(row["name"]))
+    .map((row) => asText(row["name"]))
     .join(", ");
 
 async function details(kind: string, id: string): Promise<TmdbInfo> {
@@ -103,9 +103,9 @@ async function details(kind: string, id: string): Promise<TmdbInfo> {
   const all = await ask(`${path}?${more}`);
   const { credits, images, belongs_to_collection: coll } = all;
   const cast = isRow(credits) ? rowsOf(credits["cast"]) : [];
-  const english = () => ask(path, "en-US").then((answer) => told(answer["overview"]));
+  const english = () => ask(path, "en-US").then((answer) => asText(answer["overview"]));
   return {
-    plot: told(all["overview"]) || (await english().catch(() => "")),
+    plot: asText(all["overview"]) || (await english().catch(() => "")),
     rating: Math.round((Number(all["vote_average"]) || 0) * 10) / 10,
     genres: namesOf(rowsOf(all["genres"]), 3),
     year: yearOf(all),
@@ -113,10 +113,10 @@ async function details(kind: string, id: string): Promise<TmdbInfo> {
     cast: namesOf(cast, 6),
     logo: isRow(images) ? pickLogo(images["logos"]) : "",
     backdrop: picture(1280, all["backdrop_path"]),
-    coll: isRow(coll) && told(coll["id"]) ? { id: told(coll["id"]), name: told(coll["name"]) } : null,
+    coll: isRow(coll) && asText(coll["id"]) ? { id: asText(coll["id"]), name: asText(coll["name"]) } : null,
     castP: cast.slice(0, 10).map((p) => ({
-      name: told(p["name"]),
-      role: told(p["character"]),
+      name: asText(p["name"]),
+      role: asText(p["character"]),
       photo: picture(185, p["profile_path"]),
     })),
   };
@@ -131,9 +131,9 @@ async function* numbers({ title, variants, year = "", serie }: Sought): AsyncGen
       const rows = await list(`/search/${kind}?query=${encodeURIComponent(query)}${when}`);
       const hits = rows.map((row) => ({
         kind,
-        id: told(row["id"]),
-        name: told(row["title"] || row["name"]),
-        slug: told(row["original_title"] || row["original_name"]),
+        id: asText(row["id"]),
+        name: asText(row["title"] || row["name"]),
+        slug: asText(row["original_title"] || row["original_name"]),
         year: Number(yearOf(row)),
       }));
       const hit = tmdbBest(hits, kind, titles, Number(year) || 0);
@@ -182,7 +182,7 @@ export async function collectionParts(id: string | number): Promise<KnownTitle[]
     const { parts } = await ask(`/collection/${encodeURIComponent(id)}`);
     return rowsOf(parts).flatMap((film) =>
       [film["title"], film["original_title"]]
-        .map(told)
+        .map(asText)
         .filter(Boolean)
         .map((t) => ({ t, y: yearOf(film), serie: false })),
     );

@@ -1,5 +1,5 @@
 import { records } from "../../common/sources/hidden";
-import { tell, told } from "../changes";
+import { tell, timesTold } from "../changes";
 import {
   channelKeyOf,
   isHd,
@@ -78,7 +78,7 @@ function job(items: readonly CatalogItem[]): { done(): boolean; step(): void; fi
 
 /** The index of the catalogue. It is made again when what it was made from has changed. */
 export function ensureIdx(): CatalogIndex {
-  const rev = told("catalogue");
+  const rev = timesTold("catalogue");
   if (index?.rev === rev) return index;
   const from = madeOf(S.ch);
   if (!index || !same(madeFrom, from)) {
@@ -232,7 +232,7 @@ let counted = { rev: -1, n: { live: 0, film: 0, serie: 0 } };
 
 /** How many items of each kind there are, hidden ones too. */
 export function counts(): Record<ItemType, number> {
-  const rev = told("catalogue");
+  const rev = timesTold("catalogue");
   if (counted.rev !== rev) {
     counted = { rev, n: { live: 0, film: 0, serie: 0 } };
     for (const c of S.ch) counted.n[c.type ?? "live"]++;

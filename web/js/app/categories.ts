@@ -1,4 +1,4 @@
-import { told } from "../changes";
+import { timesTold } from "../changes";
 import { asShown } from "../i18n";
 import { afterBars, categoryName } from "../lib/catname";
 import { UNSORTED } from "../lib/m3u";
@@ -24,7 +24,7 @@ let known = { rev: -1, of: "", ord: S.ord, tabs: new Map<TabId, readonly Categor
 
 /** The categories of the current tab with the number of their items, in display order. Don't write to the list. */
 export function groups(): readonly Category[] {
-  const rev = told("catalogue");
+  const rev = timesTold("catalogue");
   const of = [st.edit, S.gsort, S.prof, later.lockActive(), later.kids()].join("|");
   if (known.rev !== rev || known.of !== of || known.ord !== S.ord)
     known = { rev, of, ord: S.ord, tabs: new Map() };

@@ -1,6 +1,6 @@
 import { hear } from "../changes";
 import { clock } from "../clock";
-import { continueList } from "../home";
+import { resumable } from "../home";
 import { onOtherServer, sameStream } from "../lib/streams";
 import { pictures } from "../pictures";
 import { boot, opt, S, srcOf, unasked } from "../store";
@@ -154,7 +154,7 @@ let goAt = 0;
 
 function resume(): void {
   const last = st.byId.get(opt("lastId") ?? "");
-  const [title] = continueList();
+  const [title] = resumable();
   const seen = Math.max(opt("lastAt"), S.lastSeen?.at ?? 0);
   if (title && (!last || title.p.at > seen)) {
     if (title.it.type === "film") void play(title.it);

@@ -1,5 +1,5 @@
 import { searched } from "../../common/titles/searched";
-import { tell, told } from "../changes";
+import { tell, timesTold } from "../changes";
 import { fitting, longestWord } from "../lib/lookup";
 import { isSep, searchName, type Title } from "../lib/names";
 import { finish } from "../lib/steps";
@@ -108,11 +108,11 @@ let sought: { of?: readonly CatalogItem[]; titles: Title[]; text?: string; found
 
 /** Lets go of the lists of a catalogue that has changed since. */
 export function forgetOld(): void {
-  if (madeFor === told("catalogue")) return;
+  if (madeFor === timesTold("catalogue")) return;
   made.clear();
   picked = undefined;
   sought = { titles: [], found: [] };
-  madeFor = told("catalogue");
+  madeFor = timesTold("catalogue");
 }
 
 function chosen(key: string, by: unknown): CatalogItem[] {

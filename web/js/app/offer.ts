@@ -10,7 +10,7 @@ import { parseInWorker } from "../../common/sources/m3u.client";
 import * as Account from "../account";
 import { autoBackup } from "../backups";
 import type { OwnCatalogue } from "../catalogue";
-import { tell, told } from "../changes";
+import { tell, timesTold } from "../changes";
 import * as Cloud from "../cloud";
 import { cloud, sync } from "../devices";
 import * as Diagnosis from "../diagnosis";
@@ -114,7 +114,7 @@ const own: OwnCatalogue = {
   ...questions,
   get rev() {
     const { rev } = Catalog.ensureIdx();
-    return [rev, told("profile"), told("hide"), kids(), lockActive()].join();
+    return [rev, timesTold("profile"), timesTold("hide"), kids(), lockActive()].join();
   },
   get: (id) => st.byId.get(id),
   shown: Catalog.shownAs,

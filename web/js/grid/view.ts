@@ -2,7 +2,7 @@ import "./grid.css";
 import { eo, hasEpg } from "../../common/guide/programmes";
 import { searched } from "../../common/titles/searched";
 import { catalogue } from "../catalogue";
-import { told } from "../changes";
+import { timesTold } from "../changes";
 import { guideTime, shiftP } from "../lib/epg";
 import { placeAt } from "../lib/epgtidy";
 import { GENRES } from "../lib/genre";
@@ -139,7 +139,7 @@ function* search(all: readonly CatalogItem[], typed: string): Generator<void, vo
 function pick(): Row[] {
   const { grp, q } = choice;
   favs = catalogue.favAll();
-  const now = told("guide") + told("epgsync") + told("option");
+  const now = timesTold("guide") + timesTold("epgsync") + timesTold("option");
   if (guide !== now) listed = new WeakMap();
   guide = now;
   const found: Row[] = [];

@@ -38,7 +38,7 @@ export function subOf({ it, id, p }: Begun): string {
 }
 
 /** What to go on with, the latest first: films and episodes that were begun, and series whose next episode waits. */
-export function continueList(): Begun[] {
+export function resumable(): Begun[] {
   const now = Date.now();
   return goOn(
     begun(),

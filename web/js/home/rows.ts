@@ -14,7 +14,7 @@ import { type Card, channelCard, clock, eventCard, live, titleCard } from "./car
 import { queued } from "./evening";
 import { newEpisodes, upcoming } from "./followed";
 import { programmeMenu } from "./menus";
-import { continueList, subOf } from "./resume";
+import { resumable, subOf } from "./resume";
 import { shell } from "./shell";
 
 /* The rows of this home, with their cards. */
@@ -33,7 +33,7 @@ const home = homeRows({
   loved: () => catalogue.favAll(),
   // In discreet mode nothing tells what was watched.
   lately: () => (opt("discreet") ? [] : [opt("lastId") ?? "", ...S.hist.map((h) => h.id)]),
-  begun: () => (opt("discreet") ? [] : continueList()),
+  begun: () => (opt("discreet") ? [] : resumable()),
   watched: () => (opt("discreet") ? [] : watched(begun(), catalogue.favAll())),
   news: { own: 20, newest: 16, isNew: (c) => catalogue.isNew(c) },
   isDead: (c) => catalogue.isDead(c),

@@ -1,7 +1,7 @@
 import type { CatalogItem } from "../types/catalog";
 import { plain, vodKey, vodKeyOf } from "./names";
 import type { KnownTitle } from "./title";
-import { rowsOf, told } from "./told";
+import { asText, rowsOf } from "./told";
 
 const API = "https://api.themoviedb.org/3";
 const MOST_NAMES = 8;
@@ -27,14 +27,14 @@ export async function titlesOf(
   };
   const [person] = rowsOf((await ask("/search/person", { query: name }))["results"]);
   if (!person) return { who: null, titles: [] };
-  const credits = await ask(`/person/${encodeURIComponent(told(person["id"]))}/combined_credits`);
+  const credits = await ask(`/person/${encodeURIComponent(asText(person["id"]))}/combined_credits`);
   const titles = rowsOf(credits["cast"]).flatMap((part) => {
-    const y = (told(part["release_date"]) || told(part["first_air_date"])).slice(0, 4);
+    const y = (asText(part["release_date"]) || asText(part["first_air_date"])).slice(0, 4);
     return ["title", "original_title", "name", "original_name"]
-      .map((field) => ({ t: told(part[field]), serie: part["media_type"] === "tv", y }))
+      .map((field) => ({ t: asText(part[field]), serie: part["media_type"] === "tv", y }))
       .filter(({ t }) => t);
   });
-  return { who: told(person["name"]) || name, titles };
+  return { who: asText(person["name"]) || name, titles };
 }
 
 /** The title in a key of `vodKey`: what two films of one name have in common. */

@@ -1,5 +1,5 @@
-/** Faces that a profile may have, with their names. */
-export const AVATARS: readonly (readonly [face: string, name: string])[] = [
+/** The signs that a profile may have in place of a photo, with their names. */
+export const SIGNS: readonly (readonly [sign: string, name: string])[] = [
   ["🦊", "Renard"],
   ["🐼", "Panda"],
   ["🐱", "Chat"],

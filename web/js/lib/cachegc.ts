@@ -1,11 +1,9 @@
-import { DAY } from "./units";
+import { DAY, WEEK } from "./units";
 
 /** What is looked at of the stored state. */
 interface Kept {
   o: { gcAt?: number; ageC?: unknown; dead?: unknown };
 }
-
-const WEEK = 7 * DAY;
 
 /** After how many days an entry has grown old. */
 const DAYS = { trc: 30, cph: 30, tart: 30, tlogo: 60, rcm: 14, pph: 60, gpop: 3 } as const;

@@ -1,6 +1,6 @@
 import type { ItemId } from "../types/catalog";
 import type { CutJournals } from "../types/diagnosis";
-import { DAY } from "./units";
+import { WEEK } from "./units";
 
 /* What is known of cuts: how often they happened in a week, and which channels keep cutting now. */
 
@@ -17,7 +17,6 @@ export interface CutSummary {
   modes: Counts;
 }
 
-const WEEK = 7 * DAY;
 const counts = (): Counts => Object.create(null);
 
 function addTo(sum: Counts, more: Counts = {}): void {

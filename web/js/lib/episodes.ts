@@ -1,7 +1,7 @@
 import type { ResumePoint } from "../types/playback";
 import type { Episode, Season, SeriesProgress } from "../types/series";
 import { epPlace } from "./fiche";
-import { cutName, isRow, type Row, rowsOf, told } from "./told";
+import { asText, cutName, isRow, type Row, rowsOf } from "./told";
 
 /* How account servers tell the episodes of a series. */
 
@@ -26,7 +26,7 @@ export function readSeasons(
 ): Season[] {
   const seasons = new Map<number, Episode[]>();
   for (const [season, e] of listed(answer)) {
-    const id = told(e["id"]);
+    const id = asText(e["id"]);
     if (!id) continue;
     const about = isRow(e["info"]) ? e["info"] : {};
     const s = Number(season) || 0;
@@ -36,11 +36,11 @@ export function readSeasons(
       id,
       s,
       n: Number(e["episode_num"]) || 0,
-      title: cutName(told(e["title"])),
-      url: `${base}/${encodeURIComponent(id)}.${told(e["container_extension"]) || "mp4"}`,
-      plot: told(about["plot"]),
+      title: cutName(asText(e["title"])),
+      url: `${base}/${encodeURIComponent(id)}.${asText(e["container_extension"]) || "mp4"}`,
+      plot: asText(about["plot"]),
       dur: Number(about["duration_secs"]) || 0,
-      img: told(about["movie_image"]),
+      img: asText(about["movie_image"]),
     };
     eps.push(complete(episode, eps.length));
   }

@@ -1,9 +1,7 @@
 import type { Episode } from "../types/series";
 import { plain, qualBadges } from "./names";
-import { rowsOf, told } from "./told";
+import { asText, rowsOf } from "./told";
 import { asIs } from "./translate";
-
-export { told };
 
 /* What a title's sheet shows of its provider's and TMDB's answers. */
 
@@ -25,17 +23,17 @@ export function backdropOf(info?: Info | null): string {
 
 /** The year that a provider tells, under the names and in the forms that its date may have. */
 export const yearTold = (info: Info): string =>
-  /(?:19|20)\d\d/.exec(told(info["releasedate"] || info["release_date"] || info["releaseDate"]))?.[0] ?? "";
+  /(?:19|20)\d\d/.exec(asText(info["releasedate"] || info["release_date"] || info["releaseDate"]))?.[0] ?? "";
 
 /** The title's logo among those that TMDB lists: the best liked one, in French if there is any. */
 export function pickLogo(logos: unknown): string {
-  const usable = rowsOf(logos).filter((l) => /[^/]\.(?!svg$)\w+$/i.test(told(l["file_path"])));
+  const usable = rowsOf(logos).filter((l) => /[^/]\.(?!svg$)\w+$/i.test(asText(l["file_path"])));
   const votes = (logo: Info) => Number(logo["vote_average"]) || 0;
   for (const language of ["fr", "en", ""]) {
     const [best] = usable
-      .filter((l) => told(l["iso_639_1"]) === language)
+      .filter((l) => asText(l["iso_639_1"]) === language)
       .sort((a, b) => votes(b) - votes(a));
-    if (best) return `https://image.tmdb.org/t/p/w500${told(best["file_path"])}`;
+    if (best) return `https://image.tmdb.org/t/p/w500${asText(best["file_path"])}`;
   }
   return "";
 }

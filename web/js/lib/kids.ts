@@ -1,7 +1,11 @@
 import type { CatalogItem, ItemId } from "../types/catalog";
+import { SIGNS } from "./avatars";
 import { localTime } from "./localtime";
 import { letters } from "./names";
 import { titleInfo, titleOnce } from "./title";
+
+/** What a profile may show in place of a photo. */
+export const AVATARS: readonly string[] = SIGNS.map(([sign]) => sign);
 
 /** Minutes watched, by local date and profile. */
 export type ScreenTime = Record<string, Record<string, number>>;

@@ -3,7 +3,7 @@ import { isLive } from "./itemrules";
 import { cleanOnce, plain, type Text, vodKeyOf, yearIn } from "./names";
 import { TextMap } from "./textmap";
 import { type TmdbPageHit, tmdbPageHits } from "./title";
-import { type Row, told } from "./told";
+import { asText, type Row } from "./told";
 
 /*
  * Between what TMDB says of titles and what the user can watch: its answers as lists, the catalogue by title, and the
@@ -40,9 +40,9 @@ export const tmdbWebRecs = (html: string): RecEntry[] => tmdbPageHits(html).map(
 export const tmdbApiRecs = (rows: readonly Row[], kind: Kind): RecEntry[] =>
   rows.flatMap((row) => {
     const k = row["media_type"] ?? kind;
-    const t = told(row["title"]) || told(row["name"]);
-    const a = told(row["original_title"]) || told(row["original_name"]);
-    const y = Number.parseInt(told(row["release_date"]) || told(row["first_air_date"]), 10) || 0;
+    const t = asText(row["title"]) || asText(row["name"]);
+    const a = asText(row["original_title"]) || asText(row["original_name"]);
+    const y = Number.parseInt(asText(row["release_date"]) || asText(row["first_air_date"]), 10) || 0;
     return isKind(k) && t ? [{ k, t, a, y }] : [];
   });
 

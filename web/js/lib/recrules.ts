@@ -3,9 +3,7 @@ import type { Programme } from "../types/guide";
 import type { RecordingPlan, RecordingRule, RecordingSchedule } from "../types/recording";
 import type { Follow } from "./epg";
 import { sameAiring } from "./occur";
-import { HOUR } from "./units";
-
-const WEEK = 7 * 24 * HOUR;
+import { HOUR, WEEK } from "./units";
 
 /** Whether any of these has still to begin within 12 hours: who leaves in the evening counts on it. */
 export const isAwaited = (plans: readonly RecordingSchedule[], now = Date.now()): boolean =>

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { causeOf, helpFor, isAccount, maybeBlocked, Refusal } from "./refusals";
+import { causeOf, helpFor, httpMsg, isAccount, maybeBlocked, Refusal } from "./refusals";
 
 test.each([
   [401, "HTTP 401", "accès refusé (identifiants ou abonnement)"],
@@ -13,6 +13,14 @@ test.each([
     tv,
   ]);
 });
+
+test.each([
+  [undefined, ""],
+  [403, "accès refusé (identifiants, abonnement expiré ou trop de connexions simultanées)"],
+  [458, "trop de connexions simultanées chez le fournisseur"],
+  [502, "le serveur du fournisseur est indisponible"],
+  [418, "erreur du serveur (418)"],
+])("status %s, of what was to play", (code, text) => expect(httpMsg(code)).toBe(text));
 
 test("an account that is refused is not a server that blocks the application", () => {
   const about = (e: unknown) => [isAccount(e), maybeBlocked(e), helpFor(e)];

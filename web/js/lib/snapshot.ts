@@ -1,4 +1,5 @@
 import { BOOT_KEY, BOOT_WINDOW } from "./bootguard";
+import { WEEK } from "./units";
 
 /** A television's first screen as it was last seen, to be looked at until it is drawn anew. */
 export interface Snapshot {
@@ -27,7 +28,6 @@ export const SNAP_KEY = "tvSnap";
 export const NOTE_KEY = "vynResume";
 /** For how long a note counts. */
 export const RESUMES = 30 * 60_000;
-const WEEK = 7 * 24 * 60 * 60_000;
 
 /**
  * The picture that fits the start under way: the screen that it shows is the one about to open. Nothing also when

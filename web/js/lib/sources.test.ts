@@ -5,7 +5,6 @@ import {
   httpLink,
   isDue,
   itemKey,
-  mergeItems,
   mergeSteps,
   normHost,
   parseXtreamLink,
@@ -34,7 +33,8 @@ test("a reloaded source stays in its place among the sources, and only what is n
     item("2", { added: 7, name: "deux" }),
     item("4", { added: 8 }),
   ];
-  const after = mergeItems(before.reverse(), list, "a", 100, ["a", "b"]);
+  const order = ["a", "b"];
+  const after = finish(mergeSteps(before.reverse(), list, "a", 100, { order }));
   expect(after.map((c) => [c.id, c.s, c.added])).toEqual([
     ["3", undefined, 100],
     ["1", undefined, 5],
@@ -43,7 +43,8 @@ test("a reloaded source stays in its place among the sources, and only what is n
     ["b:1", "b", undefined],
   ]);
   expect(after[1]).toMatchObject({ _dk: "k", _dkn: "1", _sp: 0 });
-  const first = mergeItems(after, [item("c:1"), item("c:2", { added: 3 })], "c", 100, ["a", "b"]).slice(-2);
+  const another = [item("c:1"), item("c:2", { added: 3 })];
+  const first = finish(mergeSteps(after, another, "c", 100, { order })).slice(-2);
   expect(first.map((c) => [c.s, c.added])).toEqual([
     ["c", 0],
     ["c", 3],

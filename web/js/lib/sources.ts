@@ -1,6 +1,5 @@
 import type { CatalogItem, ItemType, RemovedSource, Source, SourceKind } from "../types/catalog";
 import type { PortableKey } from "../types/sync";
-import { finish } from "./steps";
 import { portableKey } from "./synckeys";
 import { TextMap } from "./textmap";
 import { DAY, HOUR } from "./units";
@@ -79,20 +78,6 @@ export function itemKey(c: CatalogItem, sources: readonly Source[]): PortableKey
 
 // The catalogue
 
-/**
- * The catalogue with the items of source `id` replaced by `list`. An item keeps the date at which it first appeared. A
- * new one has the provider's date, else now; on a source's first load nothing is new.
- */
-export function mergeItems(
-  catalogue: readonly CatalogItem[],
-  list: CatalogItem[],
-  id: string,
-  now: number,
-  order?: readonly string[],
-): CatalogItem[] {
-  return finish(mergeSteps(catalogue, list, id, now, { order }));
-}
-
 export interface Merging {
   /** Ids of the sources, in the order in which they stand: channels are numbered by it. One without a place is last. */
   order?: readonly string[];
@@ -110,7 +95,11 @@ export interface Merging {
   lost?(old: CatalogItem): void;
 }
 
-/** The same as `mergeItems`, stopping now and then: hundreds of thousands of items take longer than a page may. */
+/**
+ * The catalogue with the items of source `id` replaced by `list`. An item keeps the date at which it first appeared. A
+ * new one has the provider's date, else now; on a source's first load nothing is new. It stops now and then: hundreds of
+ * thousands of items take longer than a page may.
+ */
 export function* mergeSteps(
   catalogue: readonly CatalogItem[],
   list: CatalogItem[],

@@ -1,9 +1,8 @@
 import type { RelayedReport } from "../types/sync";
 import { isBag } from "./objects";
 import { dateOf } from "./synchide";
-import { DAY } from "./units";
+import { WEEK } from "./units";
 
-const WEEK = 7 * DAY;
 const MOST = 6;
 
 /** The reports of both lists that are still to be relayed, newest first. Of two with one id, that of `a`. */

@@ -8,7 +8,7 @@ export { type Bag as Row, isBag as isRow };
 export const rowsOf = (v: unknown): Bag[] => Object.values(v ?? {}).filter(isBag);
 
 /** A text or number as text; empty for all the rest. */
-export const told = (v: unknown): string =>
+export const asText = (v: unknown): string =>
   typeof v === "string" || typeof v === "number" ? String(v).trim() : "";
 
 /** The longest name that a list may give. One of a megabyte would stop every page that shows it. */

@@ -1,7 +1,7 @@
 import type { CatalogItem } from "../types/catalog";
 import { titleInfo } from "./title";
-import { isRow, rowsOf, told } from "./told";
-import { HOUR } from "./units";
+import { asText, isRow, rowsOf } from "./told";
+import { WEEK } from "./units";
 
 /* Trakt, where people keep what they watched and want to watch. The user brings an application of his own. */
 
@@ -58,7 +58,6 @@ export interface DeviceCode {
   interval?: number;
 }
 
-const WEEK = 7 * 24 * HOUR;
 /** How long an access lasts when the answer doesn't say, s. */
 const LASTS = 7_776_000;
 
@@ -86,7 +85,7 @@ function read({ body }: { body: string }): unknown {
 function tokenOf(answer: { body: string }): TraktToken {
   const { access_token, refresh_token, expires_in } = read(answer) as Record<string, unknown>;
   const life = (Number(expires_in) || LASTS) * 1000;
-  return { at: told(access_token), rt: told(refresh_token), exp: Date.now() + life, life };
+  return { at: asText(access_token), rt: asText(refresh_token), exp: Date.now() + life, life };
 }
 
 // Signing in
@@ -242,8 +241,8 @@ export async function watchlist(
       const rows = answer.ok ? rowsOf(read(answer)) : [];
       for (const row of rows) {
         const about = isRow(row[key]) ? row[key] : {};
-        const t = told(about["title"]);
-        if (t) titles.push({ t, serie: key === "show", y: told(about["year"]) });
+        const t = asText(about["title"]);
+        if (t) titles.push({ t, serie: key === "show", y: asText(about["year"]) });
       }
       more = rows.length === PAGE;
     }

@@ -2,7 +2,7 @@ import type { CatalogItem, ItemId } from "../types/catalog";
 import { keepNewest } from "./cachegc";
 import { dayMonth, shortDayName } from "./locale";
 import type { TitleInfo } from "./title";
-import { isRow, type Row, rowsOf, told } from "./told";
+import { asText, isRow, type Row, rowsOf } from "./told";
 import { HOUR } from "./units";
 
 /** What is known of a followed series' next episode. */
@@ -53,17 +53,17 @@ export async function refreshOne(
   }
   const series = await ask(`/tv/${tid}`);
   const episode = series["next_episode_to_air"];
-  const [d] = (isRow(episode) && /^\d{4}-\d\d-\d\d$/.exec(told(episode["air_date"]))) || [];
+  const [d] = (isRow(episode) && /^\d{4}-\d\d-\d\d$/.exec(asText(episode["air_date"]))) || [];
   const next =
     isRow(episode) && d
       ? {
           d,
           s: Number(episode["season_number"]) || 0,
           e: Number(episode["episode_number"]) || 0,
-          t: told(episode["name"]),
+          t: asText(episode["name"]),
         }
       : null;
-  return { tid, next, ended: /ended|canceled/i.test(told(series["status"])), at: now };
+  return { tid, next, ended: /ended|canceled/i.test(asText(series["status"])), at: now };
 }
 
 /**

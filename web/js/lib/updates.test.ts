@@ -3,6 +3,7 @@ import { CUR } from "../../common/care/notes";
 import { NOTES } from "../../common/care/notes/texts";
 import { journalLines } from "./journal";
 import { splitNote } from "./notesview";
+import { WEEK } from "./units";
 import { cmpVer, holdUpdate } from "./updates";
 import { updNotes } from "./updnotes";
 import { afterBoot, markInstall } from "./updwatch";
@@ -30,7 +31,6 @@ test("a version in trial is held back from those who don't test it", () => {
 
 test("the start after an update says once whether it is there", () => {
   const store = storage();
-  const WEEK = 7 * 86_400_000;
   markInstall("1.1.0", "1.0.0", store, 0);
   expect(afterBoot("1.0.0", store, 120_000)).toEqual({ res: "fail", ver: "1.1.0", from: "1.0.0", min: 2 });
   expect(afterBoot("1.0.0", store, 120_000)).toBeUndefined();

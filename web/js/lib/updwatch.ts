@@ -1,12 +1,11 @@
 import type { InstallOutcome } from "../types/updates";
-import { DAY } from "./units";
+import { WEEK } from "./units";
 
 /* Whether an update that was begun is really there at the next start: it may have been blocked, or called off. */
 
 type Store = Pick<Storage, "getItem" | "setItem" | "removeItem">;
 
 const KEY = "vynUpdPend";
-const WEEK = 7 * DAY;
 
 /** Notes that version `ver` is being installed over `from`. */
 export function markInstall(ver: string, from: string, store: Store = localStorage, now = Date.now()): void {

@@ -1,4 +1,4 @@
-import { isRow, rowsOf, told } from "./told";
+import { asText, isRow, rowsOf } from "./told";
 import { DAY, MINUTE } from "./units";
 
 /** The weather of one place, as the option `wx` keeps it. */
@@ -70,7 +70,7 @@ export const viewOf = ({ city, name, t, code, day }: WeatherRecord): WeatherView
 });
 
 /** Services write some numbers as texts. An empty text is none. */
-const number = (v: unknown): number => Number.parseFloat(told(v));
+const number = (v: unknown): number => Number.parseFloat(asText(v));
 
 function placeIn(row: unknown, name: string): Place | null {
   if (!isRow(row)) return null;
@@ -85,13 +85,13 @@ export async function geocode(city: string, getJson: GetJson): Promise<Place | n
   const query = `name=${encodeURIComponent(name)}&count=1&language=fr&format=json`;
   const answer = await getJson(`https://geocoding-api.open-meteo.com/v1/search?${query}`);
   const [first] = isRow(answer) ? rowsOf(answer["results"]) : [];
-  return first ? placeIn(first, told(first["name"])) : null;
+  return first ? placeIn(first, asText(first["name"])) : null;
 }
 
 /** Roughly where the connection to the internet is. */
 export async function ipPlace(getJson: GetJson): Promise<Place | null> {
   const answer = await getJson("https://get.geojs.io/v1/ip/geo.json");
-  return isRow(answer) ? placeIn(answer, told(answer["city"]) || told(answer["region"])) : null;
+  return isRow(answer) ? placeIn(answer, asText(answer["city"]) || asText(answer["region"])) : null;
 }
 
 type Found = Place & Pick<WeatherRecord, "src">;

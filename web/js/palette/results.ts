@@ -1,7 +1,7 @@
 import { eo } from "../../common/guide/programmes";
 import { searched } from "../../common/titles/searched";
 import { catalogue } from "../catalogue";
-import { told } from "../changes";
+import { timesTold } from "../changes";
 import { guideTime, searchGuide } from "../lib/epg";
 import { isLive } from "../lib/itemrules";
 import { lookUp, type NameBlock } from "../lib/lookup";
@@ -27,7 +27,7 @@ export const keepNames = (list: readonly CatalogItem[], at: number, names: reado
 
 function namesNow(): readonly NameBlock[] | undefined {
   const kept = ready.get(S.ch);
-  return kept?.at === told("catalogue") ? kept.names : undefined;
+  return kept?.at === timesTold("catalogue") ? kept.names : undefined;
 }
 
 const RECENT = 5;

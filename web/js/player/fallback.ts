@@ -1,8 +1,8 @@
-import { Refusal, sentence } from "../lib/refusals";
+import { httpMsg, Refusal, sentence } from "../lib/refusals";
+import { log } from "../log";
 import { request } from "../net";
 import { opt } from "../store";
 import type { Player } from "./engine";
-import { httpMsg, log } from "./log";
 import { isUnheard, otherwise, sayConverted } from "./modes";
 import { freeze, teardown } from "./restart";
 

@@ -1,12 +1,12 @@
 import type { HlsConfig, LoadPolicy } from "hls.js";
 import type MpegtsPlayer from "mpegts.js";
 import { langOf } from "../lib/lang";
-import { type Cause, sentence } from "../lib/refusals";
+import { type Cause, httpMsg, sentence } from "../lib/refusals";
 import { listedAt } from "../lib/streams";
+import { log } from "../log";
 import { opt } from "../store";
 import type { ProbeInfo } from "../types/playback";
 import type { Player } from "./engine";
-import { httpMsg, log } from "./log";
 import { unfit } from "./recovery";
 import { isOver } from "./restart";
 import { dropSound, Hls, Mpegts, otherReader, type Reader, ready, relayed, tsWorker, way } from "./streams";

@@ -1,9 +1,9 @@
 import { locale } from "../lib/locale";
 import { causeOf, isFull, sentence } from "../lib/refusals";
+import { log } from "../log";
 import { opt } from "../store";
 import type { PlaybackFailure, Reason } from "../types/playback";
 import type { Player } from "./engine";
-import { log } from "./log";
 import { teardown } from "./restart";
 import type { LoadedItem } from "./types";
 

@@ -1,8 +1,8 @@
+import { log } from "../log";
 import { opt } from "../store";
 import type { Reason } from "../types/playback";
 import type { Player } from "./engine";
 import { pictureStuck } from "./fallback";
-import { log } from "./log";
 import { atRest, steady } from "./recovery";
 import { stopWorker } from "./streams";
 

@@ -1,6 +1,6 @@
 import { tell } from "../changes";
 import { cloud, sync } from "../devices";
-import { AVATARS } from "../lib/avatars";
+import { AVATARS } from "../lib/kids";
 import { isPicture } from "../lib/profile";
 import { curProfile, S, save } from "../store";
 import type { MenuPlace } from "../types/ctx";
@@ -85,7 +85,7 @@ export async function avatarMenu(
         },
       },
       entry("Initiales", "", "edit"),
-      ...AVATARS.map(([sign]) => entry(sign, sign, "", "pav-sign")),
+      ...AVATARS.map((sign) => entry(sign, sign, "", "pav-sign")),
       { sep: true },
       { label: "Annuler", icon: "x" },
     ],

@@ -1,4 +1,4 @@
-import { told } from "../changes";
+import { timesTold } from "../changes";
 import { curProfile, opt, S } from "../store";
 import { unlocked } from "./pin";
 
@@ -6,7 +6,7 @@ let known = { at: -1, kids: false, pin: false };
 
 /** What every item of the catalogue is asked by: looked up again when somebody has told of a change. */
 function rules(): typeof known {
-  const at = told("profile") + told("option") + told("catalogue");
+  const at = timesTold("profile") + timesTold("option") + timesTold("catalogue");
   if (known.at !== at) known = { at, kids: !!curProfile().kids || opt("kidsMode"), pin: !!S.pin };
   return known;
 }

@@ -1,4 +1,5 @@
 import type { TraktToken } from "../lib/trakt";
+import { WEEK } from "../lib/units";
 import type { UpcomingCache } from "../lib/upcoming";
 import type { WeatherRecord } from "../lib/weather";
 import type { ItemId } from "../types/catalog";
@@ -17,9 +18,8 @@ const shared = { shared: true } as const;
 const secret = { secret: true } as const;
 const host = { host: "both" } as const;
 const home = { tells: ["home"] } as const;
-/** A day in minutes, a week in ms. */
+/** A day in minutes. */
 const MINUTES = 24 * 60;
-const WEEK = 7 * MINUTES * 60_000;
 
 /** The options whose value always stands in the stored state. Their number is fixed: a new one goes into `MORE`. */
 const SETTINGS = {

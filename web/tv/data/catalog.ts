@@ -1,5 +1,5 @@
 import { guide } from "../../common/guide/programmes";
-import { hear, tell, told } from "../../js/changes";
+import { hear, tell, timesTold } from "../../js/changes";
 import { mergeLiveSteps, mergeVersionSteps, qualityCap } from "../../js/lib/dupes";
 import { nameKey } from "../../js/lib/epg";
 import { isSep } from "../../js/lib/names";
@@ -160,7 +160,7 @@ let behind: { at: number; isOpen: (c: CatalogItem) => boolean } | undefined;
 /** True for adult categories that the lock hides when it is closed. Whatever else it hides is open to who has opened it. */
 export function isLocked(c: CatalogItem): boolean {
   if (!soundsAdult(c.group)) return false;
-  const at = told("index");
+  const at = timesTold("index");
   if (behind?.at !== at) behind = { at, isOpen: unlocked(true) };
   return !behind.isOpen(c);
 }

@@ -1,11 +1,12 @@
 import type { Spot } from "../../common/home/rows";
 import { type About, cached, find, tmdbWebArt } from "../../common/titles/synopsis";
 import { hear } from "../../js/changes";
-import { backdropOf, epPlace, ownTitle, told } from "../../js/lib/fiche";
+import { backdropOf, epPlace, ownTitle } from "../../js/lib/fiche";
 import { isLive } from "../../js/lib/itemrules";
 import { hold } from "../../js/lib/objects";
 import { note } from "../../js/lib/perf";
 import { cleanTitle } from "../../js/lib/title";
+import { asText } from "../../js/lib/told";
 import { asIs } from "../../js/lib/translate";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import { $, fmtDur, hours, html, type Markup, make, update } from "../../js/util";
@@ -82,7 +83,7 @@ function aboutTitle(spot: Spot, star: boolean): Words {
     kick: [star && "★ À la une", kind, yearOf(c), !star && groupNamed(c)],
     title: cleanTitle(name) || name,
     on: progress(spot),
-    plot: told(c.plot) || plots.get(c.id) || cached(c.name, aboutOf(c))?.plot,
+    plot: asText(c.plot) || plots.get(c.id) || cached(c.name, aboutOf(c))?.plot,
   };
 }
 
@@ -243,7 +244,7 @@ export class Hero {
     const here = () => this.shown?.c.id === c.id;
     void logoOf(c).then((address) => here() && titleLogo($("h1", this.about), address, titleOf(c)));
     const info = await infoOf(c).catch(() => null);
-    const plot = told(info?.["plot"]) || told(info?.["description"]);
+    const plot = asText(info?.["plot"]) || asText(info?.["description"]);
     if (plot) hold(plots, c.id, plot, 300);
     if (!here()) return;
     this.say();

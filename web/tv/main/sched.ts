@@ -5,7 +5,7 @@ import { s } from "../../js/lib/locale";
 import { two } from "../../js/lib/localtime";
 import { note } from "../../js/lib/perf";
 import { monthSummary } from "../../js/lib/recap";
-import { HOUR, MINUTE } from "../../js/lib/units";
+import { HOUR, MINUTE, WEEK } from "../../js/lib/units";
 import { addStat } from "../../js/store";
 import { atRest, calm } from "../calm";
 import { C } from "../ctx";
@@ -17,7 +17,6 @@ import { screenTime } from "./gate";
 import { current, screenOf } from "./shell";
 import { guarded, logErr, playing } from "./state";
 
-const WEEK = 7 * 24 * HOUR;
 const CACHE_MAX = 600_000_000;
 
 /** The screen in front follows the time, unless something stands over it. */

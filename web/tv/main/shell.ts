@@ -1,4 +1,4 @@
-import { hear, told } from "../../js/changes";
+import { hear, timesTold } from "../../js/changes";
 import { note } from "../../js/lib/perf";
 import type { CatalogItem } from "../../js/types/catalog";
 import { draw, html, ic, mark, timeFr } from "../../js/util";
@@ -170,7 +170,7 @@ function show(page: Page, enter: boolean): void {
   if (left) {
     left.el.classList.remove("vis");
     left.left?.();
-    left.minute = told("minute");
+    left.minute = timesTold("minute");
     if (screenOf(left.id)?.lively) left.dirty = true;
     relLater(left);
   }
@@ -182,7 +182,7 @@ function show(page: Page, enter: boolean): void {
       await whenIdle(800);
       if (page === shown && page.dirty) redraw(page);
     }, 650);
-  else if (page.minute !== told("minute")) page.tick?.();
+  else if (page.minute !== timesTold("minute")) page.tick?.();
   setBase(page);
   document.body.dataset["page"] = page.id;
   for (const el of rail.list()) el.classList.toggle("cur", el.dataset["s"] === page.id);

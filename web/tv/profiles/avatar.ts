@@ -1,5 +1,5 @@
 import "../../css/tv/profiles.css";
-import { AVATARS } from "../../js/lib/avatars";
+import { SIGNS } from "../../js/lib/avatars";
 import { isPicture, UNNAMED } from "../../js/lib/profile";
 import type { Profile } from "../../js/types/state";
 import { $, html, type Markup } from "../../js/util";
@@ -71,7 +71,7 @@ export const avatarName = ({ av }: Profile): string => {
 /** Has the user choose how a profile looks. */
 export async function pickAvatar(id = cur().id): Promise<boolean> {
   const p = profiles().find((other) => other.id === id) ?? cur();
-  const faces: [av: string, name: string][] = [["", "Initiales"], ...AVATARS.map(([...face]) => face)];
+  const faces: [av: string, name: string][] = [["", "Initiales"], ...SIGNS.map(([...sign]) => sign)];
   if (await fetchGPhoto()) faces.unshift([PHOTO, "Photo Google"]);
   const layer = new Layer(
     "dlg",

@@ -7,7 +7,7 @@ import { childFirst, familyOf } from "../../js/lib/profile";
 import { openPw, sealPw } from "../../js/lib/seal";
 import { listSnaps, snapText } from "../../js/lib/snaps";
 import { accountTag } from "../../js/lib/syncshared";
-import { DAY } from "../../js/lib/units";
+import { DAY, WEEK } from "../../js/lib/units";
 import { idbGet, importData, setOpts } from "../../js/store";
 import { freeMoment } from "../calm";
 import { opt, S, saveNow, setOpt } from "../data";
@@ -21,8 +21,6 @@ import { email } from "./status";
  * Ways back: older versions of the account's document, and whole televisions, from which a new one takes over
  * everything.
  */
-
-const WEEK = 7 * DAY;
 
 /** Sends a backup of this television once a week. One that fails is tried again a day later. */
 async function sendBox(): Promise<void> {

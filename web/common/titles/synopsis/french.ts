@@ -1,7 +1,7 @@
 import { hash } from "../../../js/lib/hash";
 import { together } from "../../../js/lib/pending";
 import { isEnglish } from "../../../js/lib/title";
-import { isRow, told } from "../../../js/lib/told";
+import { asText, isRow } from "../../../js/lib/told";
 import { opt } from "../../../js/store";
 import { getJson } from "../webservices";
 import { store, stored } from "./plots";
@@ -34,9 +34,9 @@ async function mymemory(text: string): Promise<string> {
     const query = `langpair=${encodeURIComponent("en|fr")}&q=${encodeURIComponent(chunk)}`;
     const answer = await getJson(`https://api.mymemory.translated.net/get?${query}`);
     const { responseStatus, responseData } = isRow(answer) ? answer : {};
-    const translated = isRow(responseData) ? told(responseData["translatedText"]) : "";
+    const translated = isRow(responseData) ? asText(responseData["translatedText"]) : "";
     // Refusals stand where the translation should be.
-    const refused = !/^(?:200)?$/.test(told(responseStatus)) || translated.startsWith("MYMEMORY WARNING");
+    const refused = !/^(?:200)?$/.test(asText(responseStatus)) || translated.startsWith("MYMEMORY WARNING");
     parts.push((!refused && translated) || chunk);
     done ||= !refused && !!translated;
   }

@@ -10,7 +10,7 @@ import {
   tmdbPagePlot,
   wikiPlot,
 } from "../../../js/lib/title";
-import { isRow, type Row, rowsOf, told } from "../../../js/lib/told";
+import { asText, isRow, type Row, rowsOf } from "../../../js/lib/told";
 import type { Title } from "../titlecache";
 import { getJson, getText } from "../webservices";
 import type { Synopsis } from "./plots";
@@ -38,12 +38,13 @@ function yearOk(text: string, year: string, off = 1): boolean {
 
 // A shop: the earliest release that has a text.
 
-const plotIn = (row: Row): string => htmlText(told(row["longDescription"]) || told(row["shortDescription"]));
-const released = (row: Row): string => told(row["releaseDate"]);
+const plotIn = (row: Row): string =>
+  htmlText(asText(row["longDescription"]) || asText(row["shortDescription"]));
+const released = (row: Row): string => asText(row["releaseDate"]);
 
 export const itunes: Source = async ({ variants, year, serie }) => {
   const nameOf = (row: Row) =>
-    told(row[serie ? "collectionName" : "trackName"])
+    asText(row[serie ? "collectionName" : "trackName"])
       .replace(/,\s*(?:saison|season)\s*\d.*$/i, "")
       .replace(/\s*\((?:saison|season)[^)]*\)/i, "");
   const kind = serie ? "media=tvShow&entity=tvSeason" : "media=movie&entity=movie";
@@ -57,7 +58,7 @@ export const itunes: Source = async ({ variants, year, serie }) => {
     if (best)
       return {
         plot: plotIn(best),
-        genres: told(best["primaryGenreName"]),
+        genres: asText(best["primaryGenreName"]),
         year: released(best).slice(0, 4),
         src: "iTunes",
       };
@@ -81,17 +82,17 @@ export const wiki =
       for (const when of year && !serie ? [` ${year}`, ""] : [""]) {
         const words = encodeURIComponent(`${variant} ${kind}${when}`);
         const hits = listIn(await ask(`list=search&srlimit=6&srsearch=${words}`), "query", "search").filter(
-          (hit) => sameTitle(variant, told(hit["title"])),
+          (hit) => sameTitle(variant, asText(hit["title"])),
         );
-        const hit = hits.find((h) => !ASIDE.test(told(h["title"]))) ?? hits[0];
+        const hit = hits.find((h) => !ASIDE.test(asText(h["title"]))) ?? hits[0];
         if (!hit) continue;
-        const id = told(hit["pageid"]);
+        const id = asText(hit["pageid"]);
         const answer = (await ask(`prop=extracts&explaintext=1&pageids=${id}`)) as {
           query?: { pages?: Record<string, Row> };
         };
-        const extract = told(answer?.query?.pages?.[id]?.["extract"]);
+        const extract = asText(answer?.query?.pages?.[id]?.["extract"]);
         // A part of the title, or a longer one, is another film of the saga unless the year agrees.
-        const exact = i === 0 && sameTitle(variant, told(hit["title"]), true);
+        const exact = i === 0 && sameTitle(variant, asText(hit["title"]), true);
         if (!serie && !exact && !yearOk(extract, year)) continue;
         const plot = wikiPlot(extract);
         if (plot.length > 40) return { plot, src: "Wikipédia" };
@@ -108,13 +109,13 @@ export const tvmaze: Source = async ({ variants, serie }) => {
     const show = listIn(answer)
       .map((hit) => hit["show"])
       .filter(isRow)
-      .find((s) => told(s["summary"]) && sameTitle(variant, told(s["name"]), true));
+      .find((s) => asText(s["summary"]) && sameTitle(variant, asText(s["name"]), true));
     if (!show) continue;
     const { genres, rating } = show;
     return {
-      plot: htmlText(told(show["summary"])),
-      genres: Array.isArray(genres) ? genres.slice(0, 3).map(told).join(", ") : "",
-      year: told(show["premiered"]).slice(0, 4),
+      plot: htmlText(asText(show["summary"])),
+      genres: Array.isArray(genres) ? genres.slice(0, 3).map(asText).join(", ") : "",
+      year: asText(show["premiered"]).slice(0, 4),
       rating: Number(isRow(rating) && rating["average"]) || 0,
       src: "TVMaze",
     };

@@ -2,10 +2,8 @@ import type { CatalogItem } from "../../types/catalog";
 import type { ChannelProgramme, GuideOffset, Programme } from "../../types/guide";
 import { placeAt } from "../epgtidy";
 import { spelt } from "../names";
-import { DAY } from "../units";
+import { WEEK } from "../units";
 import { shiftP } from "./time";
-
-const WEEK = 7 * DAY;
 
 /** What may be written where these letters are typed. */
 let forms: Map<string, string> | undefined;

@@ -1,9 +1,7 @@
 import type { ItemId } from "../../types/catalog";
 import type { GuideCheck, GuideOffset, Programme } from "../../types/guide";
 import { zoneTime } from "../localtime";
-import { DAY, HOUR, MINUTE, SECOND } from "../units";
-
-const WEEK = 7 * DAY;
+import { DAY, HOUR, MINUTE, SECOND, WEEK } from "../units";
 
 export interface TimeOptions {
   /** Offset chosen by hand, hours; 0 for automatic. */

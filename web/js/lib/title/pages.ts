@@ -1,6 +1,6 @@
 import { plain } from "../names";
 import { attr, scan } from "../scan";
-import { rowsOf, told } from "../told";
+import { asText, rowsOf } from "../told";
 
 /*
  * What the public pages of title services tell. These pages change: what isn't found is an empty text or list,
@@ -66,9 +66,9 @@ export function wikiPlot(extract: Page): string {
   const [intro = "", ...sections] = (extract ?? "")
     .replace(/\r/g, "")
     .split(/^==+ (?=[^=\n]+ ==+[^\S\n]*$)/m);
-  const told = sections.find((s) => PLOT.test(s.slice(0, s.indexOf("=")))) ?? "";
-  const body = told
-    .slice(told.indexOf("\n") + 1)
+  const found = sections.find((s) => PLOT.test(s.slice(0, s.indexOf("=")))) ?? "";
+  const body = found
+    .slice(found.indexOf("\n") + 1)
     .replace(/\s+/g, " ")
     .trim();
   const plot = body.length > 60 ? body : intro.trim();
@@ -224,13 +224,13 @@ export function wikiPhotos(json: unknown, names: readonly string[]): Portrait[] 
   const wanted = new Map(names.map((n) => [n.trim(), n.trim()]));
   wanted.delete("");
   for (const { from, to } of [...rowsOf(query["normalized"]), ...rowsOf(query["redirects"])]) {
-    const name = wanted.get(told(from));
-    if (name) wanted.set(told(to), name);
+    const name = wanted.get(asText(from));
+    if (name) wanted.set(asText(to), name);
   }
   return rowsOf(query["pages"]).flatMap((page) => {
-    const name = wanted.get(told(page["title"]));
-    const photo = told((page["thumbnail"] as { source?: unknown } | undefined)?.source);
-    const known = !("missing" in page) && TRADES.test(plain(told(page["description"])));
+    const name = wanted.get(asText(page["title"]));
+    const photo = asText((page["thumbnail"] as { source?: unknown } | undefined)?.source);
+    const known = !("missing" in page) && TRADES.test(plain(asText(page["description"])));
     return name && photo && known ? [{ name, photo: photo.replace(/\?utm_.*$/, "") }] : [];
   });
 }

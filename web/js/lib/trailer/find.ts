@@ -1,6 +1,6 @@
 import type { VideoHit, VideoSearch } from "../../types/host";
 import { redact } from "../redact";
-import { rowsOf, told } from "../told";
+import { asText, rowsOf } from "../told";
 import { isLatin, isVF, norm, type RankedVideo, rankLoose, rankYoutube, unique, ytQueries } from "./rank";
 import {
   bestHit,
@@ -165,7 +165,7 @@ async function askYoutube(
   const queries = ytQueries(o.title, o.year, o.serie, orig);
   const ask = async (qs: VideoSearch["qs"]): Promise<VideoHit[]> =>
     rowsOf(await yt({ tt: o.title, yr: o.year, qs }))
-      .map(({ id, title }) => ({ id: told(id), title: told(title) }))
+      .map(({ id, title }) => ({ id: asText(id), title: asText(title) }))
       .filter(({ id }) => id);
   const rank = (hits: VideoHit[]): RankedVideo[] =>
     unique([o.title, orig].filter(Boolean).flatMap((title) => rankYoutube(hits, title, year, o.serie)));

@@ -1,6 +1,6 @@
 import { attr, scan } from "../scan";
 import { htmlText, tmdbPageHits } from "../title";
-import { type Row, rowsOf, told } from "../told";
+import { asText, type Row, rowsOf } from "../told";
 import { isLatin, titleScore, unique } from "./rank";
 
 /* What TMDB and providers tell of a title's trailers. */
@@ -25,7 +25,7 @@ export interface ProviderHints {
 type Video = Pick<TrailerEntry, "id" | "title">;
 
 export function provHints(info?: Row | null): ProviderHints {
-  const first = (...fields: string[]) => fields.map((f) => told(info?.[f])).find(Boolean) ?? "";
+  const first = (...fields: string[]) => fields.map((f) => asText(info?.[f])).find(Boolean) ?? "";
   const video = first("youtube_trailer", "trailer");
   const tmdbId = first("tmdb_id", "tmdb");
   const orig = first("o_name", "original_name", "originalTitle");
@@ -75,26 +75,26 @@ export function tmdbApi(getJson: GetJson, key: string) {
 }
 
 export const originalOf = (record: Row): string =>
-  told(record["original_title"]) || told(record["original_name"]);
+  asText(record["original_title"]) || asText(record["original_name"]);
 
 /** The record of a title among the answers to its search. */
 export function recordOf(records: readonly Row[], title: string, year: string): Row | undefined {
   const hits = (name: (r: Row) => string) =>
     records.map((record) => ({
       record,
-      id: told(record["id"]),
+      id: asText(record["id"]),
       title: name(record),
-      year: (told(record["release_date"]) || told(record["first_air_date"])).slice(0, 4),
+      year: (asText(record["release_date"]) || asText(record["first_air_date"])).slice(0, 4),
     }));
-  const shown = hits((r) => told(r["title"]) || told(r["name"]));
+  const shown = hits((r) => asText(r["title"]) || asText(r["name"]));
   return (bestHit(shown, title, year) ?? bestHit(hits(originalOf), title, year))?.record;
 }
 
 /** The trailers and teasers in a list of videos, trailers first. */
 export function trailersIn(videos: readonly Row[]): Video[] {
-  const good = videos.filter((v) => v["site"] === "YouTube" && /Trailer|Teaser/.test(told(v["type"])));
+  const good = videos.filter((v) => v["site"] === "YouTube" && /Trailer|Teaser/.test(asText(v["type"])));
   return [...good.filter((v) => v["type"] === "Trailer"), ...good.filter((v) => v["type"] !== "Trailer")]
-    .map((v) => ({ id: told(v["key"]), title: told(v["name"]) }))
+    .map((v) => ({ id: asText(v["key"]), title: asText(v["name"]) }))
     .filter(({ id }) => id);
 }
 

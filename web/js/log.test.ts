@@ -54,11 +54,3 @@ test("no credential is kept, whatever address it came in", () => {
   sut.log("Portail stalker:http%3A%2F%2Fbox.example|00%3A1A%3A79%3A00%3A00%3A01|ch1");
   expect(JSON.stringify(sut.getLog())).not.toMatch(/joe|s3cret|1A%3A79/);
 });
-
-test.each([
-  [undefined, ""],
-  [403, "accès refusé (identifiants, abonnement expiré ou trop de connexions simultanées)"],
-  [458, "trop de connexions simultanées chez le fournisseur"],
-  [502, "le serveur du fournisseur est indisponible"],
-  [418, "erreur du serveur (418)"],
-])("status %s", (code, text) => expect(sut.httpMsg(code)).toBe(text));

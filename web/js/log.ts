@@ -1,7 +1,5 @@
-import { redact } from "../lib/redact";
-import { whenQuiet } from "../pacing";
-
-export { httpMsg } from "../lib/refusals";
+import { redact } from "./lib/redact";
+import { whenQuiet } from "./pacing";
 
 export interface PlayerLogEntry {
   t: number;
