@@ -1,10 +1,11 @@
+import { keepCopies, mayCopy, onNewCode } from "../common/care/copies";
 import { dateFavs } from "../common/marks/favourites";
 import { backupText, claimIds } from "../common/sources";
 import { parseInWorker } from "../common/sources/m3u.client";
 import { catalogue } from "./catalogue";
-import { hear, tell } from "./changes";
+import { tell } from "./changes";
 import { openBackup } from "./lib/backup";
-import { hasToday, isKept } from "./lib/copies";
+import { isKept } from "./lib/copies";
 import { encrypt } from "./lib/crypt";
 import { pcState } from "./lib/faces";
 import { exportable, matchFavs, toM3U } from "./lib/favm3u";
@@ -14,7 +15,7 @@ import { HOUR } from "./lib/units";
 import { playing } from "./playing";
 import { kids, mayDo, mayFiles, mayOpen } from "./profiles";
 import { tellLost } from "./srcui";
-import { boot, importData, mine, opt, S, save, whenFull } from "./store";
+import { boot, importData, opt, S, save, whenFull } from "./store";
 import { revive } from "./sync";
 import type { CatalogItem } from "./types/catalog";
 import type { MenuItem, Offered } from "./types/ctx";
@@ -97,7 +98,7 @@ export async function importFile(file?: Blob, kept = false): Promise<void> {
     const before = { ...S };
     // What the host keeps was made by this face.
     await importData(settings, undefined, kept ? undefined : pcState);
-    known = S.pin;
+    keepCopies();
     revive(before);
     await claimIds(before.srcs, deleted, cited);
   } catch (e) {
@@ -245,12 +246,10 @@ const DAY = "vyn_bk";
 
 /** Hands the host the day's copy, in place of an earlier one only when it is to be made `anew`. */
 async function copy(anew: boolean): Promise<void> {
-  // A device that has lost its memory must not push out what the host remembers of it.
-  if (!S.srcs.length || !mine()) return;
   const today = new Date().toISOString().slice(0, 10);
   try {
     const last = localStorage.getItem(DAY);
-    if (last ? !anew && last === today : await hasToday()) return;
+    if ((last === today && !anew) || !(await mayCopy(last))) return;
     // Some hosts answer nothing when it went well.
     const answer = await globalThis.appx!.backupWrite!(await backupText());
     if (answer?.ok !== false) localStorage.setItem(DAY, today);
@@ -262,13 +261,8 @@ export async function autoBackup(): Promise<void> {
   if (globalThis.appx?.backupWrite && opt("backupAuto") && !playing.now()) await copy(false);
 }
 
-/** The code that the copies ask for. */
-let known = S.pin;
-
-/** A new code closes the copies that were made before it, also that of this morning. */
-async function recode(): Promise<void> {
-  if (S.pin === known) return;
-  known = S.pin;
+/** Makes today's copy anew. Where the user wants none, there is nothing to renew. */
+async function renew(): Promise<void> {
   const list = await globalThis.appx?.backupList?.().catch(() => []);
   if (list?.length) await copy(true);
 }
@@ -279,6 +273,5 @@ export function init(ctx: Shell): void {
 
 export function start(): void {
   setInterval(autoBackup, HOUR);
-  // A backup that is being restored says itself what is known.
-  hear("profile", () => queueMicrotask(recode));
+  onNewCode(renew);
 }

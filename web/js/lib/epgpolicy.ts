@@ -44,8 +44,8 @@ export const broughtAll = (kept: number, lacking: number): boolean => !lacking |
 export const wholeSince = (run: WholeRun | undefined, by: string, hasGuide: boolean): number =>
   run?.by === by && (hasGuide || !run.kept) ? run.at : 0;
 
-/** How long to leave the providers alone after this many failures. */
-const pause = (fails = 0): number => (fails > 2 ? 30 : fails === 2 ? 5 : 2) * MINUTE;
+/** How long to leave the providers alone after this many failures in a row. */
+export const pauseAfter = (fails = 0): number => (fails > 2 ? 30 : fails === 2 ? 5 : 2) * MINUTE;
 
 /** True when the guide may be loaded by itself now. */
 export function shouldAuto(o: RefreshState): boolean {
@@ -58,7 +58,7 @@ export function shouldAuto(o: RefreshState): boolean {
   if (o.playing && hasData && !(endsAt && endsAt <= now)) return false;
   if (o.cellular && o.dataSaver && hasData && age < 24 * HOUR) return false;
   const failed = lastTry > last || (!!o.fails && !hasData);
-  if (failed && Math.abs(now - lastTry) < pause(o.fails)) return false;
+  if (failed && Math.abs(now - lastTry) < pauseAfter(o.fails)) return false;
   if (!hasData) return true;
   if (endsAt && endsAt - now < 12 * HOUR && age >= HOUR) return true;
   return age >= Math.max(MIN_AGE_H, o.intervalH || 0) * HOUR;

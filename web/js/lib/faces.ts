@@ -7,11 +7,11 @@ import type { DatedValue, Parental, PortableKey } from "../types/sync";
 import { guideOffset, guideTime, shownTime } from "./epg";
 import { normName } from "./names";
 import { type Bag, bare, isBag, same } from "./objects";
-import { dropGone } from "./profile";
+import { dropGone, entryText } from "./profile";
 import { epIdOf } from "./resume";
 import { soundProfiles } from "./soundrecords";
 import { gKey, hiddenKeys, parseG, TYPES } from "./synchide";
-import { entryText, isTitle } from "./syncmerge";
+import { isTitle } from "./syncmerge";
 import { titleKey } from "./title";
 
 /*

@@ -20,6 +20,23 @@ export const newProfile = (name: string, kids: boolean, others: number, now = Da
   kidsAt: now,
 });
 
+/** What is kept and shared of a profile: a new field is added here. */
+export const profileOf = ({ id, name, color, kids, kidsAt, av, lock, del, back }: Profile): Profile => ({
+  id,
+  name,
+  color,
+  kids: !!kids,
+  ...(kidsAt && { kidsAt }),
+  ...(av && { av }),
+  ...(lock && { lock }),
+  ...(del && { del }),
+  ...(back && { back }),
+});
+
+/** The same to compare, but for whether it is a child's, and is there: that goes by its own dates. */
+export const entryText = ({ id, name, color, av, lock }: Profile): string =>
+  JSON.stringify([id, name, color, av || "", !!lock]);
+
 // Removing them
 
 /** Whether a profile may be removed: somebody has to be left, and one who isn't a child. */

@@ -229,10 +229,6 @@ function mergeDates(list: readonly Profile[], others: readonly Profile[] = []): 
   });
 }
 
-/** What a profile's entry says, but for whether it is a child's, and is there: that goes by its own dates. */
-export const entryText = ({ id, name, color, av, lock }: Profile): string =>
-  JSON.stringify([id, name, color, av || "", !!lock]);
-
 /**
  * The account's profiles, with those of this device that it lacks and with the entries that were changed here
  * (`edited`). The others keep the account's entry there, and this device's own here.

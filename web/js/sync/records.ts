@@ -11,7 +11,7 @@ import {
 } from "../../common/account/exchange/records";
 import type { Standing } from "../../common/account/exchange/run";
 import { alike, bare, same, sameSet } from "../lib/objects";
-import { dropGone, profilesBack, UNNAMED } from "../lib/profile";
+import { dropGone, entryText, profileOf, profilesBack, UNNAMED } from "../lib/profile";
 import { finish } from "../lib/steps";
 import { profileBack, valued } from "../lib/syncback";
 import {
@@ -29,7 +29,7 @@ import {
   unflag,
 } from "../lib/synchide";
 import { hasLate, type KeyIndex, keysOf, localize, presentId, settle, withKeys } from "../lib/synckeys";
-import { ALL, adds, entryText, isForgotten, isTitle, mergeAll, mergeNames } from "../lib/syncmerge";
+import { ALL, adds, isForgotten, isTitle, mergeAll, mergeNames } from "../lib/syncmerge";
 import type { ItemId } from "../types/catalog";
 import type { HistoryEntry } from "../types/playback";
 import type { FeatureState, ParkedProfile, Profile, ProfileRecords } from "../types/state";
@@ -182,7 +182,7 @@ export function standing(S: PcRecords, last: LastChannel): Standing {
   }
   const fav = [text([S.fav, S.lists])];
   return {
-    profile: [text(S.profiles.map(entryOf))],
+    profile: [text(S.profiles.map(profileOf))],
     catalogue: [S.hidK, text([S.hg, S.ren]), S.grenK],
     ...{ fav, lists: fav },
     history: [text([S.pos, S.hist, last])],
@@ -239,20 +239,8 @@ export function local(S: PcRecords, last: LastChannel, view: PcView, only?: read
     };
     data[id] = withKeys(d, view.idx);
   }
-  return { profiles: [...S.profiles, ...(S.profGone ?? [])].map(entryOf), data };
+  return { profiles: [...S.profiles, ...(S.profGone ?? [])].map(profileOf), data };
 }
-
-const entryOf = ({ id, name, color, kids, kidsAt, av, lock, del, back }: Profile): Profile => ({
-  id,
-  name,
-  color,
-  kids: !!kids,
-  ...(kidsAt && { kidsAt }),
-  ...(av && { av }),
-  ...(lock && { lock }),
-  ...(del && { del }),
-  ...(back && { back }),
-});
 
 /** Profiles that were changed here, until the account has them so, or the folder. */
 export function edited(S: PcRecords, place: Place = "gdrive"): string[] {

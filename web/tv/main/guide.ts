@@ -1,7 +1,8 @@
 import "../../css/tv/guide.css";
+import { beginLoad, loadsSoFar } from "../../common/guide/loads";
 import { hear } from "../../js/changes";
 import { covers, guideEnd, lacksPast } from "../../js/lib/epg";
-import { askedFor, broughtAll, shouldAuto, wholeSince } from "../../js/lib/epgpolicy";
+import { shouldAuto } from "../../js/lib/epgpolicy";
 import { count, s, shortDayName } from "../../js/lib/locale";
 import { HOUR, MINUTE } from "../../js/lib/units";
 import { mine } from "../../js/store";
@@ -24,7 +25,6 @@ import {
   pastOf,
   refreshEPG,
   S,
-  setOpt,
 } from "../data";
 import { recFromGuide } from "../rec";
 import { Layer, popLayer, pushLayer, toast, top, VList } from "../ui";
@@ -45,39 +45,27 @@ const later = (ms: number, f: () => unknown): ReturnType<typeof setTimeout> =>
 
 // Loading
 
-let lastTry = 0;
-/** Runs in a row that brought nothing, and that lost a link. */
-let fails = 0;
-let lacking = 0;
 let last: GuideRun | undefined;
 
-const asked = (): string => askedFor(epgUrls(), S.srcs);
-
-/** What follows a run, once for all who waited for it. `by` is what it asked for. */
-function follow(run: GuideRun, by: string): void {
+/** What follows a run, once for all who waited for it. */
+function follow(run: GuideRun, end: ReturnType<typeof beginLoad>): void {
   if (run === last) return;
   last = run;
-  const { kept, errs } = run;
-  lacking = errs.length ? lacking + 1 : 0;
-  if (broughtAll(kept, lacking)) void setOpt("epgWhole", { by, at: Date.now(), kept });
-  if (kept) {
-    fails = 0;
+  const again = end(run.kept, run.errs.length > 0);
+  if (again) later(again, () => !playing() && loadGuide());
+  if (run.kept)
     later(20_000, async () => {
       await calm(4000);
       await syncGuide(false, true);
     });
-  } else if (errs.length && ++fails < 3) {
-    later((fails === 1 ? 2 : 5) * MINUTE, () => !playing() && loadGuide());
-  }
 }
 
 async function loadGuide(manual = false): Promise<void> {
   if (!S.srcs.length || !(manual || mine())) return;
   if (manual) toast("Mise à jour du guide…");
-  lastTry = Date.now();
-  const by = asked();
+  const end = beginLoad(epgUrls());
   const run = await refreshEPG();
-  follow(run, by);
+  follow(run, end);
   if (!manual) return;
   const { kept, errs } = run;
   if (kept) toast(`Guide mis à jour (${count(kept)} programme${s(kept)})`, "ok");
@@ -124,10 +112,8 @@ const isDue = async (): Promise<boolean> =>
     hasData: hasGuide() && covers(D.live, (c) => epgOf(c, 1).length > 0),
     online: navigator.onLine,
     playing: !!playing(),
-    lastTry,
-    fails: fails || lacking,
     endsAt: guideEnd(D.live, epgEndOf),
-    whole: wholeSince(opt("epgWhole"), asked(), hasGuide()),
+    ...loadsSoFar(epgUrls(), hasGuide()),
   });
 
 // Looking through all channels takes its time, too.

@@ -1,13 +1,13 @@
+import { mayCopy, onNewCode } from "../../common/care/copies";
 import { backupText, claimIds } from "../../common/sources";
-import { hear } from "../../js/changes";
 import { type Backup, readBackup } from "../../js/lib/backup";
-import { hasToday, nameOf, newestFirst } from "../../js/lib/copies";
+import { nameOf, newestFirst } from "../../js/lib/copies";
 import { televisionState } from "../../js/lib/faces";
 import { exportable, toM3U } from "../../js/lib/favm3u";
 import { comingOcc } from "../../js/lib/occur";
 import { maskUrl } from "../../js/lib/redact";
 import { DAY, HOUR } from "../../js/lib/units";
-import { importData, mine } from "../../js/store";
+import { importData } from "../../js/store";
 import type { RecordingSchedule } from "../../js/types/recording";
 import { count, dtFr, s, saveText } from "../../js/util";
 import { inCalm } from "../calm";
@@ -142,26 +142,22 @@ export async function exportM3U(): Promise<void> {
 // A large state takes a moment to write.
 const backupSoon = inCalm(5000, () => backupNow(true));
 
+/** Makes today's backup, also in the place of an earlier one. */
+async function renew(): Promise<void> {
+  if (await mayCopy(opt("bkAt"))) await backupSoon();
+}
+
 async function daily(): Promise<void> {
   const last = opt("bkAt");
   if (!bkOk() || Math.abs(Date.now() - last) <= DAY) return;
-  // What is old since another tab took over must not push out the backups of better days.
-  if (S.srcs.length && mine() && (last || !(await hasToday()))) await backupSoon();
-}
-
-/** The code that the copies ask for. A new one closes those that were made before it, also that of this morning. */
-let known = S.pin;
-async function recode(): Promise<void> {
-  if (S.pin === known) return;
-  known = S.pin;
-  if (mine() && (opt("bkAt") || !(await hasToday()))) await backupSoon();
+  await renew();
 }
 
 /** Has a backup made each day without being asked for. */
 export function installBackups(): void {
   setTimeout(daily, 120_000);
   setInterval(daily, HOUR);
-  hear("profile", recode);
+  onNewCode(renew);
 }
 
 /** What can be done with all that this television remembers. */

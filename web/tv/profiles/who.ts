@@ -1,7 +1,7 @@
 import { passOn } from "../../common/people/removed";
 import { tell } from "../../js/changes";
 import { bare } from "../../js/lib/objects";
-import { anew, goneProfiles, removedOf, UNNAMED } from "../../js/lib/profile";
+import { anew, goneProfiles, profileOf, removedOf, UNNAMED } from "../../js/lib/profile";
 import { without } from "../../js/lib/synchide";
 import { gestureAt, posChanged, setOpt, setOpts } from "../../js/store";
 import type { Profile } from "../../js/types/state";
@@ -43,14 +43,7 @@ export const cur = (): Profile => profiles().find((p) => p.id === curId()) ?? pr
 /** Puts the profiles in place. `edited` is the one that was made or changed here: the account is to have it. */
 export function setProfiles(list: readonly Profile[], edited?: string): void {
   const listed = new Set(list.map((p) => p.id));
-  S.profiles = list.map(({ id, name, color, kids, kidsAt, av, lock, del, back }) => ({
-    ...{ id, name, color, kids: !!kids },
-    ...(kidsAt && { kidsAt }),
-    ...(av && { av }),
-    ...(lock && { lock }),
-    ...(del && { del }),
-    ...(back && { back }),
-  }));
+  S.profiles = list.map(profileOf);
   const gProfEd = edited ? [...new Set([...opt("gProfEd"), edited])] : opt("gProfEd");
   const removed = opt("gProfiles").filter((p) => !listed.has(p.id));
   void setOpts({ gProfiles: [...list, ...removed], gProfEd });

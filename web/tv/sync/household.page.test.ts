@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { Account } from "../../../test/gsync";
 import { catalogue, Diary, type Dice, dice, judge, type Provider } from "../../../test/sync/world";
-import { stampWhole } from "../../common/account/exchange";
+import { stampAccountWide } from "../../common/account/exchange";
 import { tell } from "../../js/changes";
 import { toggleLater } from "../../js/lib/later";
 import { DAY } from "../../js/lib/units";
@@ -203,7 +203,7 @@ async function household(seed: number): Promise<void> {
       if (done) known.add(diary.note([done[0], text(done[1])], known, !joined));
       // As a moment after each key.
       C.dateGestures!();
-      if (joined) await stampWhole();
+      if (joined) await stampAccountWide();
     }
   }
   const views = new Map<string, Record<string, string>>();

@@ -9,10 +9,11 @@ import {
   type Sight,
 } from "../../common/account/exchange/records";
 import { bare } from "../../js/lib/objects";
+import { entryText } from "../../js/lib/profile";
 import { finish } from "../../js/lib/steps";
 import { applyRen, dateOf, flagLists, flagRen, gKey, parseG, TYPES } from "../../js/lib/synchide";
 import { type KeyIndex, keysOf, presentId, presentNames, settle } from "../../js/lib/synckeys";
-import { entryText, layProfiles } from "../../js/lib/syncmerge";
+import { layProfiles } from "../../js/lib/syncmerge";
 import type { ItemId } from "../../js/types/catalog";
 import type { SeriesMarks } from "../../js/types/series";
 import type { Profile } from "../../js/types/state";

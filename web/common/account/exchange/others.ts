@@ -36,44 +36,35 @@ export async function reachable({ device }: Device): Promise<Reachable> {
 
 type Heard = Pick<SyncDoc, "devs" | "seen" | "cache" | "reps">;
 
-/** The devices that take part, with this one. */
-function devices({ device }: Device, doc: Heard, record: Reachable, now: number): Heard {
+/**
+ * The account's devices with this one, and whether its document lacks any of that. `reach` is what others reach it by;
+ * null while they can't.
+ */
+export function devicesFor({ device }: Device, doc: Heard, reach: Reachable, now: number) {
   const { kind, name } = device();
   const me = { id: devId(), name: opt("devName") || name, kind };
   const held = opt("devMe");
   // A backup may have brought that of another device.
-  const devMe = stampMine(held?.id === me.id ? held : null, record, now) ?? undefined;
+  const devMe = stampMine(held?.id === me.id ? held : null, reach, now) ?? undefined;
   const devs = mergeDevs(doc.devs, devMe ?? { id: me.id }, now);
   const seen = mergeSeen(doc.seen, me, now);
   const next = { devMe, devs, seen };
   if (!alike(next, { devMe: held, devs: opt("devs"), seen: opt("seen") })) void setOpts(next);
-  return { devs, seen };
+  const known = { devs: mergeDevs(doc.devs, null, now), seen: mergeSeen(doc.seen, null, now) };
+  return { devs, seen, isNews: !alike({ devs, seen }, known) };
 }
 
 /**
- * What the document is to say of devices, finds and reports, and whether that is news to it. Only the account knows its
- * devices: `record` is what they reach this one by.
+ * What all devices have found out about titles and have to report, and whether the document lacks any of that. This
+ * device takes over what the others found.
  */
-export function others(
-  face: Device,
-  doc: Partial<SyncDoc>,
-  record: Reachable | false,
-  now: number,
-): Heard & { news: boolean } {
-  const { devs, seen } = doc;
-  const known = record !== false && { devs: mergeDevs(devs, null, now), seen: mergeSeen(seen, null, now) };
-  const told =
-    record === false ? { ...(devs && { devs }), ...(seen && { seen }) } : devices(face, doc, record, now);
+export function findsFor({ received }: Device, doc: Heard, now: number) {
   const cache = cacheMerge(doc.cache, cacheLocal(S, now), now);
   if (cacheApply(S, cache)) save();
   const reps = mergeReps(doc.reps, opt("repOut"), now);
-  face.received?.(reps);
-  const held = {
-    ...(known || told),
-    cache: cacheMerge(doc.cache, null, now),
-    reps: mergeReps(doc.reps, [], now),
-  };
-  return { ...told, cache, ...(reps.length && { reps }), news: !alike({ ...told, cache, reps }, held) };
+  received?.(reps);
+  const known = { cache: cacheMerge(doc.cache, null, now), reps: mergeReps(doc.reps, [], now) };
+  return { cache, ...(reps.length && { reps }), isNews: !alike({ cache, reps }, known) };
 }
 
 /** Notes which reports the account has: they need no second telling. */

@@ -30,10 +30,10 @@ import type {
 import { debounce, sleep } from "../../../js/util";
 import { readAway } from "../syncdoc.client";
 import { mended, trueNow } from "../truetime";
-import { type Device, others, reachable, relayed } from "./others";
+import { type Device, devicesFor, findsFor, reachable, relayed } from "./others";
 import { type Mine, type Shelf, written } from "./records";
 import type { Keeper } from "./shelf";
-import { share, type Whole, whole } from "./whole";
+import { accountWide, mergeAccountWide, type Whole } from "./whole";
 
 /*
  * One run: the document is read, this device takes what is new in it, and writes it again when it lacks something that
@@ -42,8 +42,8 @@ import { share, type Whole, whole } from "./whole";
  */
 
 /**
- * How the records stand, by the change to tell when it is another one; of the last two, nobody sees anything. Large
- * maps stand for themselves, since they are replaced and never changed; others are compared as text.
+ * The records as values to compare, by the change to tell when they are others; of "parked" and "marks" no screen shows
+ * anything. A large map stands for itself, since it is replaced and never changed; small ones are compared as text.
  */
 export type Standing = Partial<Record<Change | "parked" | "marks", readonly unknown[]>>;
 
@@ -51,7 +51,7 @@ export type Standing = Partial<Record<Change | "parked" | "marks", readonly unkn
 export interface Way extends Whole, Device {
   /** Whether there is anything to compare the document with. */
   mayRun(): boolean;
-  /** Whether what is done here has its dates also between runs: who never shared anything needs none. */
+  /** Whether gestures get their dates between runs too: a device that never shared anything needs none. */
   isDating(): boolean;
   /** Settles when the user rests. Long work waits for that, though not for ever. */
   rests(): Promise<unknown>;
@@ -63,20 +63,20 @@ export interface Way extends Whole, Device {
   standing(): Standing;
   /** Dates what was done to the records since the last time, with a stop after each piece. */
   dating(): Generator<void, void>;
-  /** The parts in which the document is taken in. */
+  /** The document in the pieces that this face merges one by one. */
   parts(file: SyncDoc): SyncDoc[];
   /**
-   * Works out what the records and such a part say together. It changes nothing: that does the function that it ends
-   * with, to be called while the records stand as they stood at the beginning.
+   * Merges the records with one of those pieces. That changes nothing yet: it ends with the function that does, which
+   * may be called only while the records are still those that were merged.
    */
   taking(part: SyncDoc, from: SyncTransport["id"]): Generator<void, () => void>;
-  /** Before the screens are told: what they show may take long to make. */
+  /** Runs before the screens hear of `news`: what they will show may take long to make. */
   prepare?(news: Change): Promise<unknown>;
   /** The profiles whose records may be news to the document. */
   held(): readonly string[];
-  /** What one of them knows. */
+  /** What this device knows of one of them; nothing when it has left it since. */
   known(id: string, read: Profiles, place: SyncTransport["id"]): Mine | undefined;
-  /** The document there says all that now. */
+  /** The document at `place` now says all that this device knows. */
   wrote(doc: Profiles, place: SyncTransport["id"]): void;
 }
 
@@ -96,17 +96,20 @@ export function begin(face: Way): void {
 
 const isAlive = (): boolean => !retired && mine() && !boot.partial;
 const mayRun = (): boolean => isAlive() && way.mayRun();
-/** Everything is to come from the account: no gesture of before counts. */
+/** The user wants everything from the account: what was done here before doesn't count. */
 const isPulling = (): boolean => !!opt("syncPull");
 
-/** How often everything was to come from the account. What a run knows from before such a wish says nothing any more. */
+/** How often the user has wished that. A run that began before the last wish must not go on. */
 let wishes = 0;
 
-/** Whether that for which a run began still holds: else nothing of it may be taken in, or written. */
+/**
+ * Whether the account, the place and the user's wish are still those for which a run began. If not, the run may neither
+ * change the records nor write the document.
+ */
 type Stands = () => boolean;
 
 interface Terms {
-  /** Whose the account was: the place is his. */
+  /** The e-mail of the account as the run began. */
   who: string;
   stands: Stands;
 }
@@ -114,7 +117,7 @@ interface Terms {
 function terms({ id, isThere }: SyncTransport): Terms {
   const [who, wish] = [way.email(), wishes];
   if (id === "gdrive") return { who, stands: () => isAlive() && way.email() === who && wishes === wish };
-  // What the account is to decide would reach the folder as new.
+  // While the account is to decide everything, what stands here would reach the folder as new.
   return { who, stands: () => isAlive() && !isPulling() && isThere?.() !== false };
 }
 
@@ -123,7 +126,7 @@ export const isAsked = (): boolean => asked;
 let asked = false;
 const PATIENCE = 4000;
 
-/** Settles when long work is in nobody's way. Whoever asked for the run, or has left, feels nothing. */
+/** Settles when long work disturbs nobody: at once for a user who asked for the run and waits, or who has left. */
 async function calm(): Promise<void> {
   if (!asked && !document.hidden && !globalThis.__vynHidden)
     await Promise.race([way.rests(), sleep(PATIENCE)]);
@@ -135,17 +138,15 @@ async function calm(): Promise<void> {
 /** What others can reach this device by. */
 let me: Awaited<ReturnType<typeof reachable>> = null;
 
-/** The records, with all that a comparison of them with a document depends on: as objects and values. */
+/** All that a comparison of the records with a document depends on. While it is the same, so is the outcome. */
 const records = (): unknown[] => [
   ...[way.shelf.isReady() && way.shelf.now().rev, opt("syncNo"), opt("histMax")],
   ...Object.values(way.standing()).flat(),
 ];
 
-/**
- * All else that this device could have to say. What belongs to the account as a whole has its marks among the options.
- */
+/** All that this device could tell a document besides its records. What is account-wide has its marks in the options. */
 function rest(): unknown[] {
-  // Each place has its own.
+  // Every run writes this date.
   const { syncAt: _, ...options } = S.o;
   const maps = [options, S.trc ?? {}, S.otit ?? {}];
   return [way.email(), JSON.stringify(me), ...maps.flatMap((map) => Object.values(map))];
@@ -154,10 +155,10 @@ const isSame = (a: readonly unknown[] | undefined, b: readonly unknown[] | undef
   a?.length === b?.length && !!a?.every((v, i) => v === b![i]);
 
 let telling = false;
-/** Whether the change that is being told came from other devices: that is no gesture. */
+/** Whether the change that screens are hearing of came from other devices: then it is no gesture of this one. */
 export const isTelling = (): boolean => telling;
 
-/** What is another one than `before`, for who looks at the screens or into another profile. */
+/** The records that differ from `before` and that some screen may show. */
 function newsSince(before: Standing): (Change | "parked")[] {
   const now = way.standing();
   const all = Object.keys(now) as (keyof Standing)[];
@@ -174,25 +175,25 @@ function say(what: Change | "parked"): void {
   }
 }
 
-/** The records when all had its date. */
+/** The records as they stood when everything in them was last dated. */
 let dated: unknown[] = [];
 
 function date(before = way.standing()): void {
   finish(way.dating());
   dated = records();
   save();
-  // Items that are there again have their names and their places in lists.
+  // Dating gives items that came back their names and places in lists: screens show those.
   newsSince(before).forEach(say);
 }
 
-/** Dates what was done here, for who leaves or lets another one watch: nobody does it later. */
+/** Dates what was done here at once: of a page that closes, or a profile that is left, no later run does it. */
 export function dateNow(): void {
   if (!way.isDating() || !mayRun() || isPulling()) return;
   way.shelf.renew();
   date();
 }
 
-/** The same, and the page has its turns in between: each profile may have tens of thousands of marks. */
+/** Dates what was done here, and lets the page live in between: a profile may have tens of thousands of marks. */
 async function dateAll(): Promise<void> {
   await way.shelf.ready();
   if (!mayRun() || isPulling() || isSame(dated, records())) return;
@@ -207,35 +208,35 @@ async function dateAll(): Promise<void> {
 
 let stamping: Promise<Partial<SharedData>> = Promise.resolve({});
 
-/** Dates what was done to what belongs to the account as a whole, and answers its marks. One does it after the other. */
-export function stampWhole(): Promise<Partial<SharedData>> {
+/** Dates what was done here to what is account-wide, and answers its marks. Two calls do it one after the other. */
+export function stampAccountWide(): Promise<Partial<SharedData>> {
   const stamp = async () => {
     await way.shelf.ready();
-    // Once the account has said what it knows, the device's user goes on from there, also before there are channels.
+    // Once the account has told its part, gestures count again, although the channels may still be on their way.
     const isTold = "par" in (opt("shared") ?? {});
-    return isPulling() && !isTold ? {} : whole(way).stamp(way.shelf.now().idx);
+    return isPulling() && !isTold ? {} : accountWide(way).stamp(way.shelf.now().idx);
   };
   stamping = stamping.then(stamp, stamp);
   return stamping;
 }
 
-/** Dates all shortly after a gesture: what is dated by the next run could undo what another device did since. */
+/** Dates gestures soon after they were made: with the date of the next run they could undo a later one made elsewhere. */
 export const dateSoon = debounce(async () => {
   if (!way.isDating() || !mayRun()) return;
   await calm();
   await dateAll();
   if (!isAlive() || !way.email()) return;
-  // A run has its own way with what belongs to the whole account.
+  // A run in progress dates what is account-wide itself.
   if (running.has("gdrive")) dateSoon();
-  else await stampWhole().catch(() => {});
+  else await stampAccountWide().catch(() => {});
 }, 500);
 
 // The document
 
-/** What is known of a place since the last run there. */
+/** What the last run learnt of a place: its document, and how that was read. */
 interface Known extends ReadDoc {
   text: string;
-  /** What stood here when neither had anything to say to the other, and when that was. */
+  /** `records()` and `rest()` as they stood when document and device last agreed, and when that was. */
   records?: unknown[];
   rest?: unknown[];
   at?: number;
@@ -256,6 +257,7 @@ const inTime = <T>(answer: Promise<T>): Promise<T> =>
     }),
   ]);
 
+/** The account and the day of the last copy. */
 let copied = "";
 
 function keepCopies(place: SyncTransport, { text, accepted }: Known): void {
@@ -269,12 +271,12 @@ function keepCopies(place: SyncTransport, { text, accepted }: Known): void {
   void keepSnap(idbGet, (k, v) => idbSetMany({ [k]: v }), text, who).catch(() => {});
 }
 
-/** From so many tries on, gestures wait: somebody may make one after the other. */
+/** A merge that gestures made useless so often is done without a pause: no gesture can fall into that one. */
 const TRIES = 3;
 
 /**
- * Brings the records to what they and a part of the document say together, and answers what is to be told. What is done
- * here meanwhile isn't lost.
+ * Merges a piece of the document into the records, and answers what screens are to hear of. A gesture made during the
+ * merge isn't lost: the merge begins anew.
  */
 async function takeIn(
   part: SyncDoc,
@@ -295,7 +297,7 @@ async function takeIn(
   }
 }
 
-/** What this device would write of the profiles; nothing when the document has it all. */
+/** The document's profiles with all that this device knows; nothing when the document says that already. */
 async function lacking(
   place: SyncTransport["id"],
   { accepted }: Known,
@@ -312,7 +314,7 @@ async function lacking(
   if (!accepted || lacks(accepted, out)) return out;
 }
 
-/** Tells a document what it lacks. `shared` is what belongs to the account as a whole now. */
+/** Writes the document anew when it lacks something that this device knows. `shared` is the account-wide part. */
 async function answer(
   place: SyncTransport,
   known: Known,
@@ -323,17 +325,25 @@ async function answer(
   const isAccount = place.id === "gdrive";
   const doc = mended(known.doc);
   const now = trueNow();
-  const { news, ...more } = others(way, doc, isAccount && me, now);
-  // What is done from here on is for the next run.
+  // Only the account knows its devices: a folder keeps what stands in it.
+  const { devs, seen, isNews } = isAccount ? devicesFor(way, doc, me, now) : { ...doc, isNews: false };
+  const { isNews: hasFound, ...finds } = findsFor(way, doc, now);
+  // Gestures made from here on are for the next run.
   await dateAll();
   const here = { records: records(), rest: rest(), at: Date.now() };
   const own =
     accepted && isSame(known.records, here.records) ? undefined : await lacking(place.id, known, now);
   if (!stands()) return false;
   const { profiles, data } = own ?? accepted!;
-  const next: SyncDoc = { v: 1, at: now, app: "vyn-tv", profiles, data, ...(shared && { shared }), ...more };
+  const next: SyncDoc = {
+    ...{ v: 1, at: now, app: "vyn-tv", profiles, data },
+    ...(shared && { shared }),
+    ...(devs && { devs }),
+    ...(seen && { seen }),
+    ...finds,
+  };
   const isShared = !isAccount || !lacksShared(doc.shared, shared!, now);
-  if (own || news || doc !== known.doc || !isShared) {
+  if (own || isNews || hasFound || doc !== known.doc || !isShared) {
     const text = await write(place, next, stands);
     if (!text) return false;
     places.set(place.id, { text, doc: next, accepted: next, ...here });
@@ -349,7 +359,7 @@ async function write(place: SyncTransport, doc: SyncDoc, stands: Stands): Promis
   // Packing changes the records that it is given.
   const data = Object.fromEntries(Object.entries(doc.data).map(([id, d]) => [id, { ...d }]));
   const text = await inTurns(writing({ ...doc, data }, doc.at));
-  // After a new start, what is told now would get another date.
+  // The document must not know dates that this device would have forgotten after a restart.
   await saveInTurns();
   if (!stands()) return;
   if (!(await inTime(place.write(text)))) throw new Error(REFUSED);
@@ -371,11 +381,12 @@ async function tellRemoved(
 /** An answer of the account is old after this time. */
 const OLD = 15_000;
 
+/** One run with a place. `again`: this run was begun anew because loading sources took long, which counts only once. */
 async function exchange(place: SyncTransport, by = terms(place), again = false): Promise<SyncOutcome> {
   const isAccount = place.id === "gdrive";
   const { who, stands } = by;
   let changed = false;
-  /** Begins anew, where the place is still its owner's. */
+  /** Begins the run anew when only the user's wish has changed. After a change of account, or in a folder, it ends. */
   const anew = async (retry = false): Promise<SyncOutcome> => {
     if (!isAccount || !isAlive() || way.email() !== who) return { ok: false, changed };
     const next = await exchange(place, terms(place), retry);
@@ -383,10 +394,10 @@ async function exchange(place: SyncTransport, by = terms(place), again = false):
   };
 
   if (!stands()) return anew();
-  // Before the answer comes: everything has its own date.
+  // Gestures made so far are dated before the document comes, and so before whatever it tells.
   await dateAll();
   if (isAccount) {
-    await stampWhole();
+    await stampAccountWide();
     me = await reachable(way);
   }
   if (!stands()) return anew();
@@ -415,12 +426,12 @@ async function exchange(place: SyncTransport, by = terms(place), again = false):
 
   let { shared } = doc;
   if (isAccount) {
-    const marks = await stampWhole();
+    const marks = await stampAccountWide();
     await way.shelf.ready();
     if (!stands()) return anew();
-    ({ merged: shared, changed } = await share(way, marks, known, way.shelf.now().idx));
+    ({ merged: shared, changed } = await mergeAccountWide(way, marks, known, way.shelf.now().idx));
     if (!stands()) return anew();
-    // Sources were loaded for minutes: others may have written.
+    // Loading sources took minutes: other devices may have written the document meanwhile.
     if (!again && performance.now() - from > OLD) return anew(true);
   }
   await calm();
@@ -452,10 +463,10 @@ async function exchange(place: SyncTransport, by = terms(place), again = false):
 const running = new Map<SyncTransport["id"], Promise<SyncOutcome>>();
 export const isRunning = (id: SyncTransport["id"]): boolean => running.has(id);
 
-/** Runs that haven't begun yet: each waits until it is in nobody's way, or somebody waits for it. */
+/** Starts a run that still waits for a quiet moment. */
 const waiting = new Map<SyncTransport["id"], () => void>();
 
-/** Somebody waits for the run in progress: it waits for nobody. */
+/** Somebody waits for the run in progress, so that it no longer waits for a quiet moment. */
 function hurry(id: SyncTransport["id"]): void {
   if (!running.has(id)) return;
   asked = true;
@@ -481,9 +492,9 @@ export const syncWith: SyncEngine["syncWith"] = async (place, manual = false) =>
   asked ||= manual;
   if (manual) hurry(place.id);
   if (current) {
-    // What he did last, here or on another device, may have come too late for it.
+    // The user's last gesture, here or on another device, may have come too late for that run: one more follows.
     const outcome = await (manual ? current.catch(() => NOTHING) : current);
-    // It began before everything was to come from the account.
+    // So it does when everything is to come from the account, and the run began before that.
     if (!manual && !(isPulling() && place.id === "gdrive")) return outcome;
     const next = await syncWith(place, manual);
     return { ...next, changed: next.changed || outcome.changed };
@@ -496,7 +507,7 @@ export const syncWith: SyncEngine["syncWith"] = async (place, manual = false) =>
   });
 };
 
-/** It has no catalogue yet: once the account has brought one, the rest follows. */
+/** For a device without a catalogue: the account brings its subscriptions, and with their items the records. */
 export const firstRun: SyncEngine["firstRun"] = async (place) =>
   running.get(place.id) ?? (isAlive() ? alone(place.id, () => exchange(place)) : NOTHING);
 

@@ -17,18 +17,19 @@ import { trueNow } from "../truetime";
 type Own =
   "look" | "addSrc" | "removeSrc" | "updateSrc" | "trying" | "shift" | "names" | "onAccount" | "onPar";
 
-/** What of it each face does in its own way. */
+/** What each face does with it in its own way. */
 export interface Whole extends Pick<SharedHooks, Own | "email" | "toast"> {
   people(): readonly Profile[];
   /** Puts a child's profile in front, until an adult gives the code that has just come. */
   beginWith(child: Profile): unknown;
-  /** All that has come is in place. `before` is what stood there. */
+  /** Called once all that came is in place. `before`: the order of categories and the reminders that stood here. */
   shared(run: SharedRun, before: Pick<typeof S, "ord" | "rem">): void;
 }
 
 let engine: SharedEngine | undefined;
 
-export const whole = (face: Whole): SharedEngine =>
+/** The engine that dates, compares and merges it. It is made with the first call. */
+export const accountWide = (face: Whole): SharedEngine =>
   (engine ??= makeShared({
     ...face,
     S,
@@ -43,10 +44,10 @@ export const whole = (face: Whole): SharedEngine =>
   }));
 
 /**
- * Joins the marks of this device with those of the account, and brings it to the result. New sources are loaded
- * meanwhile: that takes minutes. The family's code is here before them.
+ * Merges this device's account-wide marks with those of the document, and brings the device to the result. Where that
+ * has new sources it takes minutes, for they are loaded. The parental code is in place before them.
  */
-export async function share(
+export async function mergeAccountWide(
   face: Whole,
   marks: Partial<SharedData>,
   { doc, accepted }: ReadDoc,
@@ -54,7 +55,7 @@ export async function share(
 ): Promise<SharedRun> {
   const { ord, rem } = S;
   const before = familyOf(S.pin, face.people());
-  const applied = whole(face).apply(marks, doc.shared, idx);
+  const applied = accountWide(face).apply(marks, doc.shared, idx);
   const child = childFirst(before, S.pin, accepted?.profiles);
   if (child) void face.beginWith(child);
   const run = await applied;

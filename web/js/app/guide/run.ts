@@ -1,8 +1,9 @@
+import { beginLoad, loadsSoFar } from "../../../common/guide/loads";
 import { guide } from "../../../common/guide/programmes";
 import { askLarge } from "../../../common/sources";
 import { hear, tell } from "../../changes";
 import { epgUrls, lacksPast, linkKey, needsReread, redactUrl, typedUrls } from "../../lib/epg";
-import { askedFor, broughtAll, shouldAuto, summary, wholeSince } from "../../lib/epgpolicy";
+import { shouldAuto, summary } from "../../lib/epgpolicy";
 import { cancel, done, mark } from "../../lib/perf";
 import { type Cause, causeOf, Refusal } from "../../lib/refusals";
 import { DAY, HOUR, MINUTE } from "../../lib/units";
@@ -27,11 +28,6 @@ interface Outcome {
   total: number;
 }
 
-let lastTry = 0;
-/** Runs in a row that brought nothing, and that lost a link. */
-let fails = 0;
-let lacking = 0;
-
 /** Whether a run may start by itself. */
 function isDue(): boolean {
   const hasGuide = Object.keys(guide.E).length > 0;
@@ -44,10 +40,8 @@ function isDue(): boolean {
     playing: isPlaying(),
     cellular: isCellular(),
     dataSaver: opt("dataSaver"),
-    lastTry,
-    fails: fails || lacking,
     endsAt: epgEnds(),
-    whole: wholeSince(opt("epgWhole"), askedFor(epgUrls(S.eu, S.srcs), S.srcs), hasGuide),
+    ...loadsSoFar(epgUrls(S.eu, S.srcs), hasGuide),
   });
 }
 
@@ -98,8 +92,7 @@ let readFor: typeof S.ch | undefined;
 
 async function run(urls: string[], mode: Mode): Promise<Outcome> {
   readFor = undefined;
-  lastTry = Date.now();
-  const by = askedFor(urls, S.srcs);
+  const end = beginLoad(urls);
   mark("epg");
   const failing = { ...opt("epgFail") };
   const guides: Loaded[] = [];
@@ -138,21 +131,17 @@ async function run(urls: string[], mode: Mode): Promise<Outcome> {
   offerRemoval(lost);
 
   const kept = guides.reduce((sum, g) => sum + g.kept, 0);
-  const answered = guides.length > 0 && !lost.length;
-  lacking = answered ? 0 : lacking + 1;
-  if (broughtAll(kept, lacking)) void setOpt("epgWhole", { by, at: Date.now(), kept });
+  const again = end(kept, !guides.length || lost.length > 0);
   if (kept) {
     await loadEPGs(guides, urls.length);
     done("epg");
-    fails = 0;
     setTimeout(
       unasked(() => epgVerify(true).catch(() => {})),
       20_000,
     );
   } else {
     cancel("epg");
-    fails = answered ? 0 : fails + 1;
-    if (fails && fails < 3) setTimeout(refreshEPG, (fails === 1 ? 2 : 5) * MINUTE + 2000);
+    if (again) setTimeout(refreshEPG, again);
   }
   save();
   tell("sources");
