@@ -1,3 +1,4 @@
+import { type Language, languageOf } from "../../web/js/lib/locale";
 import type { MakeRoom } from "../room";
 
 /** What the page says that the browser ends on. */
@@ -14,7 +15,7 @@ const WORDS = {
     done: ["U bent aangemeld", "U kunt dit tabblad sluiten en teruggaan naar Vyn TV."],
     off: ["Aanmelden geannuleerd", "Sluit dit tabblad en probeer het opnieuw vanuit Vyn TV."],
   },
-} as const;
+} as const satisfies Record<Language, object>;
 
 const page = (lang: string, [title, text]: readonly [string, string]) => `<!doctype html>
 <html lang="${lang}"><meta charset="utf-8"><meta name="color-scheme" content="dark light"><title>Vyn TV</title>
@@ -57,8 +58,7 @@ export const room: MakeRoom = (host) => {
             for (const old of [...came.keys()].slice(0, -20)) came.delete(old);
           }
           res.setHeader("content-type", "text/html; charset=utf-8");
-          const { lang } = host.config();
-          const to = lang === "en" || lang === "nl" ? lang : "fr";
+          const to = languageOf(host.config().lang);
           res.end(page(to, WORDS[to][code ? "done" : "off"]));
         },
       },

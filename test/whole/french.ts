@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { DICT, PAT } from "../../web/js/i18n.dict";
+import type { Language } from "../../web/js/lib/locale";
 import { UNSORTED } from "../../web/js/lib/m3u";
 import { plain } from "../../web/js/lib/translate";
 
@@ -7,7 +8,7 @@ await import("../../web/tv/i18n.tv");
 
 /* What is still French on a page that speaks another language, unless others wrote it. */
 
-type Other = "en" | "nl";
+type Other = Exclude<Language, "fr">;
 
 const words = (text: string): string[] => text.toLowerCase().match(/\p{L}{3,}/gu) ?? [];
 const ours = new Set([...Object.keys(DICT), ...PAT.flatMap(({ fixed }) => fixed)].flatMap(words));

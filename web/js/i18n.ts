@@ -1,5 +1,5 @@
 import { hear, tell } from "./changes";
-import { type Language, speak } from "./lib/locale";
+import { type Language, languageOf, speak } from "./lib/locale";
 import { partsOf, plain, type Translate, translator } from "./lib/translate";
 import { log } from "./log";
 import { opt } from "./store";
@@ -189,10 +189,10 @@ export function pushNative(language: string): void {
   if (globalThis.android) void globalThis.appx?.cfgSet?.({ lang: language || "fr" }).catch(() => {});
 }
 
-/** Puts the whole page into a language: "en", "nl", or French. */
+/** Puts the whole page into a language. */
 export function set(language?: string): void {
   const before = lang;
-  lang = language === "en" || language === "nl" ? language : "fr";
+  lang = languageOf(language);
   known.clear();
   speak(lang);
   pushNative(lang);

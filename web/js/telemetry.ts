@@ -2,10 +2,10 @@ import {
   called,
   deviceOf,
   messageOf,
+  putOff,
   restartSoon,
   runCommand,
   startTelem,
-  whenFree,
 } from "../common/care/makerpanel";
 import { tel, telemEv } from "../common/care/telemetryqueue";
 import { nowOf } from "../common/guide/programmes";
@@ -139,7 +139,7 @@ const COMMANDS: Readonly<Record<string, (arg: unknown) => string | Promise<strin
     return r.newer ? `version ${r.latest} proposée` : `déjà à jour (${r.current})`;
   },
   async clearcache() {
-    if (!whenFree(isPlaying, refreshAll)) return "sera fait à la fin de la vidéo en cours";
+    if (putOff(isPlaying, refreshAll)) return "sera fait à la fin de la vidéo en cours";
     await refreshAll();
     return "listes et guide rechargés";
   },

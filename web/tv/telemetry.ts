@@ -2,10 +2,10 @@ import {
   called,
   deviceOf,
   messageOf,
+  putOff,
   restartSoon,
   runCommand,
   startTelem,
-  whenFree,
 } from "../common/care/makerpanel";
 import { tel, telemEv } from "../common/care/telemetryqueue";
 import { tellPlayer } from "../common/playing/hostplayer";
@@ -80,10 +80,11 @@ async function set(arg: unknown): Promise<string> {
   await setOpt(key, value as never);
   if (key === "imgRelay") await globalThis.appx?.cfgSet?.({ imgRelay: value === "on" }).catch(() => {});
   toast("Réglage modifié à distance", "ok", 4000);
-  const now = !reload || whenFree(isPlaying, () => location.reload());
+  const restart = () => location.reload();
+  if (reload && putOff(isPlaying, restart)) return `${key} = ${value} (appliqué à la fin de la vidéo)`;
   // The panel hears of it first.
-  if (reload && now) setTimeout(() => location.reload(), 3000);
-  return `${key} = ${value}${now ? "" : " (appliqué à la fin de la vidéo)"}`;
+  if (reload) setTimeout(restart, 3000);
+  return `${key} = ${value}`;
 }
 
 // What the panel may ask
@@ -112,7 +113,7 @@ const COMMANDS: Readonly<Record<string, (arg: unknown) => string | Promise<strin
     return r.newer ? `version ${r.latest} proposée sur la TV` : `déjà à jour (${r.current})`;
   },
   clearcache: () =>
-    whenFree(isPlaying, reloadLists) ? reloadLists() : "sera fait à la fin de la vidéo en cours",
+    putOff(isPlaying, reloadLists) ? "sera fait à la fin de la vidéo en cours" : reloadLists(),
   set,
   stop() {
     if (!isPlaying()) return "aucune vidéo en cours";

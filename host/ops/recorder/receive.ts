@@ -46,19 +46,139 @@ interface Around {
   warn: Warn;
 }
 
+/**
+ * What ended a connection. On the disk's side: it takes no "large" files, is "full", or doesn't answer. On the provider's
+ * side: the account has no connection left ("crowded") or refuses the title ("denied"), the stream broke off ("cut") or
+ * came to its own end, or none came at all ("away").
+ */
+type Trouble = "large" | "full" | "disk" | "crowded" | "denied" | "cut" | "ended" | "away";
+
+interface Failure {
+  trouble: Trouble;
+  why: unknown;
+  /** When the connection was asked for, and whether anything came. */
+  since: number;
+  grew: boolean;
+}
+
+function troubleOf(why: unknown, came: "nothing" | "some" | "all"): Trouble {
+  if ((why as NodeJS.ErrnoException).code === "EFBIG") return "large";
+  if (isFull(why)) return "full";
+  if (ofDisk(why)) return "disk";
+  if (isDenied(why)) return "denied";
+  if (came === "nothing" || why instanceof Refusal) return "away";
+  return came === "all" ? "ended" : "cut";
+}
+
+/** Receives over one connection. True when all is there; nothing when the connection was left to others. */
+async function tryOnce(
+  job: Job,
+  source: Source,
+  met: () => void,
+  host: Host,
+): Promise<Failure | true | undefined> {
+  const { tape, begun } = job;
+  job.pause = new AbortController();
+  const turn = AbortSignal.any([job.stop.signal, job.pause.signal]);
+  const [since, before] = [performance.now(), tape.size];
+  let came: Parameters<typeof troubleOf>[1] = "nothing";
+  let why: unknown;
+  try {
+    const dir = dirname(tape.file);
+    await askFolder(dir, () => spare(dir));
+    const isComplete = await source.receive(turn, () => {
+      came = "some";
+      job.metAt = performance.now();
+      met();
+    });
+    if (isComplete) return true;
+    if (came !== "nothing") came = "all";
+    why = new Error("le fournisseur a coupé le flux");
+  } catch (e) {
+    why = e;
+  }
+  const isCrowded = await lacksConnection(why, host, begun.url, turn);
+  if (turn.aborted) return;
+  return { trouble: isCrowded ? "crowded" : troubleOf(why, came), why, since, grew: tape.size > before };
+}
+
+/**
+ * A download leaves its connection to others when it found none, or when its own kept breaking off: each time it may have
+ * cut somebody off. It has failed at nothing, and waits for its turn.
+ */
+function givesWay(job: Job, { trouble, since }: Failure, { turns }: Around): boolean {
+  if (trouble === "crowded") turns.leave(job);
+  return (
+    trouble === "crowded" || (trouble === "cut" && turns.backsOff(job, performance.now() - since < SILENCE))
+  );
+}
+
+interface Setback extends Failure, Around {
+  job: Job;
+  /** `why` in words. */
+  cause: string;
+  /** What the user was told, until it is over. */
+  warned: Set<"full" | "away">;
+}
+
+/** The job is over, or waits for its "turn". Without an answer it tries again after a pause. */
+type Next = "over" | "turn" | undefined;
+
+/** A recording that lacks a connection has others give way, or waits for an earlier one. */
+function claim({ job, trouble, since, turns }: Setback): Next {
+  if (job.begun.vod) return;
+  if (job.tape.at - since > STEADY) job.lack = undefined;
+  const isTaken = (trouble === "cut" || trouble === "ended") && turns.isTaken(job);
+  if (trouble === "crowded" || isTaken) turns.claim(job, isTaken);
+  job.failedAt = performance.now();
+  return job.behind && "turn";
+}
+
+const NEXT: Record<Trouble, (at: Setback) => Next> = {
+  large({ job, warn }) {
+    const { vod, name } = job.begun;
+    job.outgrown = true;
+    if (vod)
+      warn(
+        `Ce disque ne prend aucun fichier de plus de 4 Go : choisissez un autre dossier pour « ${name} ».`,
+      );
+    return "over";
+  },
+  full({ job, warn, warned }) {
+    if (!warned.has("full"))
+      warn(`Disque plein : « ${job.begun.name} » attend que vous libériez de la place.`);
+    warned.add("full");
+    return undefined;
+  },
+  disk: () => undefined,
+  denied(at) {
+    const { job, cause, warn } = at;
+    if (!job.begun.vod || job.tape.size) return claim(at);
+    // It had to wait for its turn, in which it is refused as it would have been at once.
+    warn(`« ${job.begun.name} » : ${withStop(cause)}`, true);
+    job.told = true;
+    return "over";
+  },
+  crowded: claim,
+  cut: claim,
+  ended: claim,
+  away: claim,
+};
+
 /** Receives until the job is over. True for a download that is complete. */
 export async function receive(
   job: Job,
   source: Source,
   met: (why?: unknown) => void,
-  { host, turns, warn }: Around,
+  around: Around,
 ): Promise<boolean> {
   const { tape } = job;
-  const { vod, name, url } = job.begun;
+  const { vod, name } = job.begun;
   const { signal } = job.stop;
+  const { host, turns, warn } = around;
+  const warned: Setback["warned"] = new Set();
   let failures = 0;
-  /** What the user was told, until it is over. */
-  const warned = { full: false, away: false };
+  /** When it last waited for others. */
   let rested = 0;
   const accept = () => {
     job.accepted = true;
@@ -69,80 +189,34 @@ export async function receive(
       rested = performance.now();
       continue;
     }
-    job.pause = new AbortController();
-    const turn = AbortSignal.any([signal, job.pause.signal]);
-    const before = tape.size;
-    const since = performance.now();
-    let why: unknown;
-    let open = false;
-    /** The answer came to its own end. */
-    let whole = false;
-    const opened = () => {
-      open = true;
-      job.metAt = performance.now();
-      met();
-    };
-    try {
-      const dir = dirname(tape.file);
-      await askFolder(dir, () => spare(dir));
-      if (await source.receive(turn, opened)) return true;
-      whole = true;
-      why = new Error("le fournisseur a coupé le flux");
-    } catch (e) {
-      why = e;
-    }
-    const crowded = await lacksConnection(why, host, url, turn);
-    if (signal.aborted) break;
-    if (turn.aborted) continue;
-
-    const now = performance.now();
-    const soon = now - since < SILENCE && !ofDisk(why);
-    const broke = open && !(why instanceof Refusal) && !ofDisk(why);
-    if (vod && crowded) turns.leave(job);
-    // Some servers send a film in pieces.
-    if (vod && (crowded || (broke && !whole && turns.backsOff(job, soon)))) {
-      rested = now;
+    const failure = await tryOnce(job, source, met, host);
+    if (failure === true) return true;
+    if (!failure) continue;
+    if (vod && givesWay(job, failure, around)) {
+      rested = performance.now();
       job.pause = undefined;
       accept();
       continue;
     }
+
+    const { trouble, why, since, grew } = failure;
     met(why);
     if (!job.accepted) break;
-    if (tape.size > before) failures = 0;
-    if (tape.at - since > WELL) warned.full = warned.away = false;
+    if (grew) failures = 0;
+    if (tape.at - since > WELL) warned.clear();
     const cause = refused(why, dirname(tape.file));
     if (!failures) host.log(`Enregistrement de « ${name} » : ${cause}`);
-    if ((why as NodeJS.ErrnoException).code === "EFBIG") {
-      job.outgrown = true;
-      if (vod)
-        warn(
-          `Ce disque ne prend aucun fichier de plus de 4 Go : choisissez un autre dossier pour « ${name} ».`,
-        );
-      break;
-    }
-    // It had to wait for its turn, in which it is refused as it would have been at once.
-    if (vod && !tape.size && isDenied(why)) {
-      warn(`« ${name} » : ${withStop(cause)}`, true);
-      job.told = true;
-      break;
-    }
-    if (!vod && !ofDisk(why)) {
-      if (tape.at - since > STEADY) job.lack = undefined;
-      const taken = broke && turns.isTaken(job);
-      if (crowded || taken) turns.claim(job, taken);
-      job.failedAt = now;
-      if (job.behind) continue;
-    }
+    const next = NEXT[trouble]({ ...failure, ...around, job, cause, warned });
+    if (next === "over") break;
+    if (next === "turn") continue;
+
     const quiet = performance.now() - Math.max(tape.at, rested);
-    if (isFull(why)) {
-      if (!warned.full) warn(`Disque plein : « ${name} » attend que vous libériez de la place.`);
-      warned.full = true;
-    } else if (quiet > QUIET) {
-      if (!warned.away)
+    if (quiet > QUIET && trouble !== "full") {
+      if (!warned.has("away"))
         warn(
           `« ${name} » : ${withStop(cause)} ${vod ? "Le téléchargement" : "L'enregistrement"} reprend dès que possible.`,
         );
-      warned.away = true;
+      warned.add("away");
     }
     if (vod && quiet > GIVE_UP) break;
     await sleep(PAUSES[Math.min(failures++, PAUSES.length - 1)], undefined, { signal }).catch(() => {});

@@ -19,8 +19,11 @@ export function firstPacket(b: Uint8Array): number | undefined {
   return last > SEARCH ? -1 : undefined;
 }
 
-/** Begins a picture, whose time and data no other packet has. A stream without pictures has only its sound. */
-function marks(b: Uint8Array, at: number, sound: boolean): boolean {
+/**
+ * Whether the packet at `at` begins a picture: its time and data come in no other. In a stream without pictures a piece of
+ * `sound` stands for one.
+ */
+function beginsPicture(b: Uint8Array, at: number, sound: boolean): boolean {
   const flags = b[at + 3]!;
   if (!(b[at + 1]! & 0x40) || !(flags & 0x10)) return false;
   const body = at + 4 + (flags & 0x20 ? 1 + b[at + 4]! : 0);
@@ -106,8 +109,8 @@ export function makeSplicer(torn: () => void = () => {}) {
     let after = 0;
     for (const [i, b] of [...parts.entries()].reverse()) {
       for (let at = b.length - PACKET; at >= 0; at -= PACKET)
-        if (marks(b, at, !pictures)) {
-          pictures ||= marks(b, at, false);
+        if (beginsPicture(b, at, !pictures)) {
+          pictures ||= beginsPicture(b, at, false);
           if (after + b.length - at > LARGEST) return [parts, []];
           return [
             [...parts.slice(0, i), b.subarray(0, at)],

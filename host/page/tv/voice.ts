@@ -1,3 +1,4 @@
+import { LANGUAGES, languageOf } from "../../../web/js/lib/locale";
 import type { Appx } from "../../../web/js/types/host";
 import { emit } from "../common";
 
@@ -29,8 +30,6 @@ const ERRORS: Partial<Record<string, string>> = {
   network: "le service du navigateur ne répond pas",
 };
 
-const LANGUAGES: Record<string, string> = { en: "en-GB", nl: "nl-BE" };
-
 let on: Recogniser | undefined;
 
 const listen = (Recogniser: new () => Recogniser): ReturnType<NonNullable<Appx["voice"]>> =>
@@ -38,7 +37,7 @@ const listen = (Recogniser: new () => Recogniser): ReturnType<NonNullable<Appx["
     const speech = new Recogniser();
     let text = "";
     let error = "je n'ai rien entendu, réessayez";
-    speech.lang = LANGUAGES[document.documentElement.lang] ?? "fr-FR";
+    speech.lang = LANGUAGES[languageOf(document.documentElement.lang)].voice;
     speech.interimResults = true;
     for (const [event, state] of STATES) speech.addEventListener(event, () => emit("voice:state", state));
     speech.addEventListener("result", (e) => {

@@ -106,16 +106,16 @@ function subs(): SubSummary[] {
 const AGAIN = 30_000;
 const LONGEST = 4 * HOUR;
 
-/** Does something once nothing plays, and in any case after four hours. True when that is now. */
-export function whenFree(playing: () => boolean, act: () => unknown): boolean {
-  if (!playing()) return true;
+/** While something plays, leaves an act to the end of that, or to four hours later. False when nothing plays: act now. */
+export function putOff(playing: () => boolean, act: () => unknown): boolean {
+  if (!playing()) return false;
   const since = Date.now();
   const timer = setInterval(() => {
     if (playing() && Date.now() - since < LONGEST) return;
     clearInterval(timer);
     act();
   }, AGAIN);
-  return false;
+  return true;
 }
 
 /** What somebody means by a name: the item that is called so, else one whose name begins with it, or holds it. */

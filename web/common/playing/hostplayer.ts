@@ -50,11 +50,13 @@ export function zapAhead(source: Source | null | undefined, recordings: number):
 
 /** So many places of a film, each within a minute of the one before, are told regularly. */
 const REGULAR = 5;
-/** What the player says itself of a pause, the places of the film told in a row, and when the last one was. */
-let told: { paused?: boolean | undefined; n: number; at: number } = { n: 0, at: 0 };
+/** What the player says itself of a pause; how many places of the film it told in a row, and when the last one. */
+let paused: boolean | undefined;
+let lastPlaces = { n: 0, at: 0 };
 let picture: Picture = "open";
 hear("playing", () => {
-  told = { n: 0, at: 0 };
+  paused = undefined;
+  lastPlaces = { n: 0, at: 0 };
   picture = "open";
 });
 
@@ -62,7 +64,8 @@ hear("playing", () => {
  * The viewer has paused what the host's player shows. Of a player that doesn't say so, a film is taken for paused when
  * its place was told regularly, and then not for a minute: one that tells it rarely may be playing.
  */
-export const isPaused = (): boolean => told.paused ?? (told.n >= REGULAR && Date.now() - told.at > MINUTE);
+export const isPaused = (): boolean =>
+  paused ?? (lastPlaces.n >= REGULAR && Date.now() - lastPlaces.at > MINUTE);
 
 /** How the picture of the host's player does. */
 export const hostPicture = (): Picture => picture;
@@ -81,8 +84,8 @@ const lengthOf = (url: string): number => getPos(url)?.d || 0;
 export function onPlayer({ keep, ended, ...own }: Listener): (event: PlayerEvent) => void {
   const shared: Handlers = {
     robust: ({ id }) => robAdd(id),
-    stat({ kbps = 0, paused, picture: seen = kbps > 0 ? "plays" : "open" }) {
-      told.paused = paused;
+    stat({ kbps = 0, picture: seen = kbps > 0 ? "plays" : "open", ...said }) {
+      paused = said.paused;
       picture = seen;
       globalThis.__vynPlState = { kbps, at: Date.now() };
     },
@@ -95,7 +98,7 @@ export function onPlayer({ keep, ended, ...own }: Listener): (event: PlayerEvent
     },
     pos({ url, pos, dur }) {
       const at = Date.now();
-      told = { ...told, n: at - told.at > MINUTE ? 1 : told.n + 1, at };
+      lastPlaces = { n: at - lastPlaces.at > MINUTE ? 1 : lastPlaces.n + 1, at };
       if (pos > 5) keep(url, pos, dur || lengthOf(url));
     },
     ended({ url }) {

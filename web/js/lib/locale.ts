@@ -1,14 +1,17 @@
 import { two } from "./localtime";
 
 /*
- * How the interface's language writes dates and numbers. The translation engine says which language that is. The
- * browser's own formatters would do it too, but to make the first one stops a television for a tenth of a second or two.
+ * The languages of the interface, and how they write dates and numbers. The translation engine says which one is used.
+ * The browser's own formatters would do it too, but to make the first one stops a television for a tenth of a second or
+ * two.
  */
 
-export type Language = "fr" | "en" | "nl";
-
 interface Habits {
+  /** What it calls itself. */
+  name: string;
   locale: string;
+  /** What a recogniser of speech is to listen for. */
+  voice: string;
   point: string;
   thousands: string;
   byte: string;
@@ -18,9 +21,11 @@ interface Habits {
   shortMonths: readonly string[];
 }
 
-const HABITS: Record<Language, Habits> = {
+export const LANGUAGES = {
   fr: {
+    name: "Français",
     locale: "fr-BE",
+    voice: "fr-FR",
     point: ",",
     thousands: "\u202f",
     byte: "o",
@@ -30,7 +35,9 @@ const HABITS: Record<Language, Habits> = {
     shortMonths: "janv. févr. mars avr. mai juin juil. août sept. oct. nov. déc.".split(" "),
   },
   en: {
+    name: "English",
     locale: "en-GB",
+    voice: "en-GB",
     point: ".",
     thousands: ",",
     byte: "B",
@@ -42,7 +49,9 @@ const HABITS: Record<Language, Habits> = {
     shortMonths: "Jan Feb Mar Apr May Jun Jul Aug Sept Oct Nov Dec".split(" "),
   },
   nl: {
+    name: "Nederlands",
     locale: "nl-BE",
+    voice: "nl-BE",
     point: ",",
     thousands: ".",
     byte: "B",
@@ -53,16 +62,24 @@ const HABITS: Record<Language, Habits> = {
     ),
     shortMonths: "jan feb mrt apr mei jun jul aug sep okt nov dec".split(" "),
   },
-};
+} satisfies Record<string, Habits>;
 
-let habits = HABITS.fr;
+export type Language = keyof typeof LANGUAGES;
+export const CODES = Object.keys(LANGUAGES) as Language[];
+
+/** The language that a code stands for; French for one that the interface doesn't speak. */
+export const languageOf = (code: unknown): Language => CODES.find((known) => known === code) ?? "fr";
+
+let spoken: Language = "fr";
+let habits: Habits = LANGUAGES.fr;
 
 export function speak(language: Language): void {
-  habits = HABITS[language];
+  spoken = language;
+  habits = LANGUAGES[language];
 }
 
 export const locale = (): string => habits.locale;
-export const language = (): Language => habits.locale.slice(0, 2) as Language;
+export const language = (): Language => spoken;
 
 /** The sign after K, M and G: sizes stand in the middle of lines, where nobody would translate them. */
 export const byte = (): string => habits.byte;
@@ -76,7 +93,7 @@ export const fullDate = (d: Date): string => `${weekday(d.getDay())} ${d.getDate
 
 /** The same as in a sentence: "samedi 1er août". */
 export const longDay = (d: Date): string =>
-  habits === HABITS.fr ? fullDate(d).replace(" 1 ", " 1er ") : fullDate(d);
+  spoken === "fr" ? fullDate(d).replace(" 1 ", " 1er ") : fullDate(d);
 
 /** "jeudi" */
 export const dayName = (t: number): string => weekday(new Date(t).getDay());
@@ -94,14 +111,14 @@ export const dayOfYear = (d: Date): string => `${dayMonth(d)} ${d.getFullYear()}
 
 /** "02/01/2026" */
 export function shortDay(d: Date): string {
-  const [day, month] = [d.getDate(), d.getMonth() + 1].map(habits === HABITS.nl ? String : two);
+  const [day, month] = [d.getDate(), d.getMonth() + 1].map(spoken === "nl" ? String : two);
   return `${day}/${month}/${d.getFullYear()}`;
 }
 
 /** "02/01 20:50" */
 export function dayTime(d: Date): string {
   const [day, month, hours, minutes] = [d.getDate(), d.getMonth() + 1, d.getHours(), d.getMinutes()].map(two);
-  return `${day}/${month}${habits === HABITS.fr ? "" : ","} ${hours}:${minutes}`;
+  return `${day}/${month}${spoken === "fr" ? "" : ","} ${hours}:${minutes}`;
 }
 
 /** The ending of French words that follow a number: `${n} film${s(n)}`. */

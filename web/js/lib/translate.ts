@@ -1,3 +1,5 @@
+import type { Language } from "./locale";
+
 /*
  * French texts in other languages. Most are looked up whole. One with variable parts has a gap for each:
  * ["Encore {#1} min", "{1} min left", "Nog {1} min"]. {#1} is a number, {1} anything. What fills a gap stays as it is,
@@ -6,10 +8,7 @@
 
 export type Entry = readonly [fr: string, en: string, nl: string];
 
-export interface Said {
-  en: string;
-  nl: string;
-}
+export type Said = Record<Exclude<Language, "fr">, string>;
 
 /** By the French text. It has no prototype: any text of the page is looked up in it. */
 export type Dictionary = Record<string, Said>;

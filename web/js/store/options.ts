@@ -1,3 +1,4 @@
+import { CODES } from "../lib/locale";
 import type { TraktToken } from "../lib/trakt";
 import { WEEK } from "../lib/units";
 import type { UpcomingCache } from "../lib/upcoming";
@@ -24,9 +25,10 @@ const MINUTES = 24 * 60;
 /** The options whose value always stands in the stored state. Their number is fixed: a new one goes into `MORE`. */
 const SETTINGS = {
   // Général
-  lang: choice("fr", ["fr", "en", "nl"], { host: "to", shared: true }),
+  lang: choice("fr", CODES, { host: "to", shared: true }),
   startTab: choice("home", ["last", "home", "live", "radio", "film", "serie", "fav"]),
   resumeLast: flag(false),
+  /** For older versions, as `focusRing` and `updAuto` are: this one reads none of them. */
   autoplay: flag(true),
   histOn: flag(true),
   histMax: number(40, 10, 100),

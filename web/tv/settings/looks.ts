@@ -1,4 +1,5 @@
 import { cityName, forgetPlace } from "../../common/looks/weather";
+import { CODES, LANGUAGES } from "../../js/lib/locale";
 import { setOpts } from "../../js/store";
 import { html } from "../../js/util";
 import { opt, saveNow } from "../data";
@@ -79,11 +80,7 @@ export function looks(): Table {
       k: "lang",
       l: "Langue de l'interface",
       icon: "globe",
-      of: [
-        { v: "fr", l: "Français", own: true },
-        { v: "en", l: "English", own: true },
-        { v: "nl", l: "Nederlands", own: true },
-      ],
+      of: CODES.map((v) => ({ v, l: LANGUAGES[v].name, own: true })),
     },
     {
       k: "tvSize",

@@ -1,3 +1,5 @@
+import type { Language } from "../../../js/lib/locale";
+
 /*
  * Release notes, the newest first, the same in every language: a device and a short title where they help, then the
  * text. The first four are those of the running version.
@@ -69,4 +71,4 @@ const nl: typeof fr = [
   "Opstarten: het startscherm is er meteen, zelfs met 300.000 titels; de rest komt terwijl u kijkt.",
 ];
 
-export const NOTES = { fr, en, nl };
+export const NOTES: Record<Language, readonly string[]> = { fr, en, nl };

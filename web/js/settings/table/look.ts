@@ -1,3 +1,4 @@
+import { CODES, LANGUAGES } from "../../lib/locale";
 import { emptyHistory, mayLeaveKids, resetLook, sayKids } from "../actions";
 import { themes } from "../panels";
 import { pct, type Section, unit } from "../rows";
@@ -44,11 +45,7 @@ const general: Section = {
         {
           k: "lang",
           label: "Langue de l'interface",
-          of: [
-            ["fr", "Français"],
-            ["en", "English"],
-            ["nl", "Nederlands"],
-          ],
+          of: CODES.map((code) => [code, LANGUAGES[code].name] as const),
           own: true,
           desc: "Langue des menus et des messages.",
         },
