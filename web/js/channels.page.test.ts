@@ -5,7 +5,7 @@ import { holdGuide } from "../common/guide/programmes";
 import { numOf } from "./app/catalog";
 import { listedGroups } from "./app/column";
 import { provide } from "./app/ctx";
-import { markDead } from "./app/health";
+import { markDead } from "./app/deadchannels";
 import { loadSrc } from "./app/loaders";
 import { itemMenu } from "./app/menus/item";
 import { st } from "./app/state";

@@ -25,15 +25,16 @@ import * as Tv from "../tv";
 import type { Feature } from "../types/feature";
 import * as Wizard from "../wizard";
 import * as Column from "./column";
+import * as Connections from "./connections";
 import * as Controls from "./controls";
 import type { Ctx } from "./ctx";
+import * as DeadChannels from "./deadchannels";
 import * as Detach from "./detach";
 import * as Drops from "./drops";
 import * as EditBar from "./editbar";
 import * as GuideCheck from "./guide/check";
 import * as GuideRuns from "./guide/run";
 import * as GuideWindow from "./guide/window";
-import * as Health from "./health";
 import * as HostPlayer from "./hostplayer";
 import * as Images from "./images";
 import * as Items from "./items";
@@ -50,6 +51,7 @@ import * as Play from "./play";
 import * as Refresh from "./refresh";
 import * as Restore from "./restore";
 import * as Rows from "./rows";
+import * as Samples from "./samples";
 import * as Saver from "./saver";
 import * as Search from "./search";
 import * as Stage from "./stage";
@@ -89,7 +91,9 @@ export const FEATURES: readonly Feature<Ctx>[] = [
   Refresh,
   Play,
   HostPlayer,
-  Health,
+  Connections,
+  DeadChannels,
+  Samples,
   Controls,
   NextUp,
   Multiview,

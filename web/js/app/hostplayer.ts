@@ -10,9 +10,9 @@ import type { PlayerEvent, PlayerInfo, PlayerRequest, PlayItem, ZapEntry } from 
 import { timeFr } from "../util";
 import { hiddenByLock, isRadio, numOf } from "./catalog";
 import { later } from "./ctx";
+import { liveCut, markDead } from "./deadchannels";
 import { nextUp } from "./epg";
 import { afterFav, favAll, inList, setInList } from "./favs";
-import { liveCut, markDead } from "./health";
 import {
   isHis,
   itemFor,

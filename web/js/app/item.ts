@@ -13,8 +13,8 @@ import type { Programme } from "../types/guide";
 import { $, fmtDur, html, ic, initials, insert, type Markup, nameLine } from "../util";
 import { isNew, isRadio, numOf, versions } from "./catalog";
 import { later } from "./ctx";
+import { isDeadCh } from "./deadchannels";
 import { subOf } from "./epg";
-import { isDeadCh } from "./health";
 import { isLive, name, st } from "./state";
 import { separates } from "./tabs";
 

@@ -64,8 +64,10 @@ import { apiGet } from "./accounts";
 import * as Catalog from "./catalog";
 import { catLabel, migrateHg, typesOfGroup } from "./categories";
 import { catSheet } from "./categorysheet";
+import * as Connections from "./connections";
 import { hud, tools, updCtl } from "./controls";
 import { provide } from "./ctx";
+import * as DeadChannels from "./deadchannels";
 import { popOut } from "./detach";
 import { download } from "./download";
 import * as Epg from "./epg";
@@ -73,7 +75,6 @@ import * as Favs from "./favs";
 import { epgVerify } from "./guide/check";
 import { guideComing, loadEPG, refreshEPG } from "./guide/run";
 import { epgStatus } from "./guide/window";
-import * as Health from "./health";
 import { importList, loadSrc } from "./loaders";
 import { kids, leaveKidsMode, lockActive, mayWatch, relock, unlock } from "./lock";
 import { itemMenu } from "./menus/item";
@@ -134,7 +135,7 @@ const own: OwnCatalogue = {
   guideChannels: Epg.guideChannels,
   guideComing,
   srcCounts,
-  isDead: Health.isDeadCh,
+  isDead: DeadChannels.isDeadCh,
 };
 fillCatalogue(own);
 
@@ -148,7 +149,7 @@ fill(playing, {
   },
   now: Video.isPlaying,
   url: Video.curUrl,
-  reads: Health.reads,
+  reads: Connections.reads,
   itemFor: Play.itemFor,
   lengths: st.durs,
   endsWithTitle: sleepsAtEnd,
@@ -156,12 +157,12 @@ fill(playing, {
 });
 
 fill(connections, {
-  held: Health.activeConns,
-  most: Health.maxConn,
-  limitOf: Health.limitOf,
-  free: Health.connFree,
-  spare: Health.spareConn,
-  second: Health.secondConn,
+  held: Connections.activeConns,
+  most: Connections.maxConn,
+  limitOf: Connections.limitOf,
+  free: Connections.connFree,
+  spare: Connections.spareConn,
+  second: Connections.secondConn,
 });
 
 fill(tabs, {
@@ -380,14 +381,14 @@ provide({
   togglePlay: Video.togglePlay,
   toggleFs: Video.toggleFs,
   setSpeed: Video.setSpeed,
-  isDeadCh: Health.isDeadCh,
-  connFree: Health.connFree,
-  spareConn: Health.spareConn,
-  secondConn: Health.secondConn,
-  maxConn: Health.maxConn,
-  limitOf: Health.limitOf,
-  reads: Health.reads,
-  activeConns: Health.activeConns,
+  isDeadCh: DeadChannels.isDeadCh,
+  connFree: Connections.connFree,
+  spareConn: Connections.spareConn,
+  secondConn: Connections.secondConn,
+  maxConn: Connections.maxConn,
+  limitOf: Connections.limitOf,
+  reads: Connections.reads,
+  activeConns: Connections.activeConns,
   showBanner,
   flashOsd: () => flashOsd(),
   updCtl,

@@ -10,7 +10,7 @@ import { warnBar } from "../ui";
 import { $, draw, hours, html, ic, insert, type Markup, nameLine } from "../util";
 import { visibles } from "./catalog";
 import { later } from "./ctx";
-import { isDeadCh, markDead } from "./health";
+import { isDeadCh, markDead } from "./deadchannels";
 import { hideBanner, logo, thaw } from "./osd";
 import { extOpen } from "./outside";
 import { closePl, nextEpisode, outsideUrl, play, vodUrl } from "./play";

@@ -12,7 +12,7 @@ import { mine, opt, S, save, setOpt, unasked } from "../../store";
 import type { GuideParseResult } from "../../types/guide";
 import { ask, toast } from "../../ui";
 import { debounce, sleep } from "../../util";
-import { isCellular } from "../health";
+import { isCellular } from "../connections";
 import { isPlaying } from "../video";
 import { epgVerify } from "./check";
 import { epgCovers, epgEnds, epgParse, guideTaken, type Loaded, loadEPGs, takeFile, takeGuide } from "./keep";
