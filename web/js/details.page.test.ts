@@ -257,15 +257,16 @@ const videos = [0, 1, 2].map((n) => ({
 }));
 
 /** Opens a sheet that has been there for some time already: its trailer may show itself at once. */
-function openLate(): void {
+async function openLate(): Promise<void> {
   vi.stubGlobal("yt", async () => videos);
   void Details.openDet(FILM);
+  await sleep(0);
   const now = performance.now.bind(performance);
   vi.spyOn(performance, "now").mockImplementation(() => now() + 10_000);
 }
 
 test("a trailer appears behind the sheet once it moves, and gives the picture back", async () => {
-  openLate();
+  await openLate();
   expect(Fiche.haltTrailer()).toBe(false);
   await vi.waitFor(() => expect(D().classList.contains("cine")).toBe(true));
   expect(did).toHaveBeenCalledWith("trailer", "ok", 0);
@@ -278,7 +279,7 @@ test("a trailer appears behind the sheet once it moves, and gives the picture ba
 });
 
 test("beneath a trailer everything stays for who reaches for it, until he is back on the picture", async () => {
-  openLate();
+  await openLate();
   await vi.waitFor(() => expect(D().classList.contains("cine")).toBe(true));
   const bottom = $("header", D())!.getBoundingClientRect().bottom;
   const move = (clientY: number, movementY: number) =>
@@ -302,7 +303,7 @@ test("beneath a trailer everything stays for who reaches for it, until he is bac
 
 test("where no trailer may be embedded the sheet keeps its picture, and the window sends elsewhere", async () => {
   await world.fail({ how: "player", error: 150 });
-  openLate();
+  await openLate();
   await vi.waitFor(() => expect(did).toHaveBeenCalledWith("trailer", "blocked", 3));
   expect([$("#dtv iframe"), D().classList.contains("cine")]).toEqual([null, false]);
 

@@ -48,7 +48,9 @@ export async function setMini(on: boolean): Promise<void> {
   // Where the host has no window to shrink, the picture floats in one of its own and the page stays as it is.
   const floats = !!document.pictureInPictureElement;
   document.body.classList.toggle("mini", on && !floats);
-  if (on && !floats) toast("Mini-lecteur : double-clic sur l'image pour revenir", "info");
+  if (!on || floats) return;
+  later.stopAuto();
+  toast("Mini-lecteur : double-clic sur l'image pour revenir", "info");
 }
 
 /** The address as other players understand it: a portal's reference stands for one that it gives on request. */

@@ -1,4 +1,5 @@
 import { ask, json } from "../../common/sources";
+import { trailersPlay } from "../../common/titles/behind";
 import { providerSheet } from "../../common/titles/infocache";
 import { find, warmImages } from "../../common/titles/synopsis";
 import { seekTrailers } from "../../common/titles/trailers";
@@ -6,7 +7,6 @@ import { tmdbIdle } from "../../common/titles/webservices";
 import { catalogue } from "../catalogue";
 import { backdropOf } from "../lib/fiche";
 import { isLive } from "../lib/itemrules";
-import { lessMotion } from "../lib/still";
 import { titleInfo } from "../lib/title";
 import { isRow, type Row } from "../lib/told";
 import type { TrailerList } from "../lib/trailer";
@@ -95,7 +95,7 @@ function onRest({ target }: Event): void {
       }, ms),
     );
   later(REST, ficheWarm);
-  if (!opt("autoTrailer") || lessMotion() || !globalThis.yt || BOOT.safe) return;
+  if (!trailersPlay() || BOOT.safe) return;
   // Who waits for TMDB's pages goes first.
   later(LONG_REST, (c) => {
     const { tt, yr, serie } = titleYear(c);

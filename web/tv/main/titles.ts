@@ -5,7 +5,7 @@ import { ytWarm } from "../../js/lib/ytwarm";
 import type { CatalogItem } from "../../js/types/catalog";
 import { atRest } from "../calm";
 import { opt } from "../data";
-import { ficheWarm, stopTrailers, trailersOf } from "../trailers";
+import { ficheWarm, trailersOf } from "../trailers";
 import { onAnyKey, top } from "../ui";
 
 /* What every screen with films and series relies on, and the sheet of the title that is probably opened next. */
@@ -64,5 +64,4 @@ export function installTitles(): void {
     resting = setTimeout(prepare, REST);
     return false;
   });
-  document.addEventListener("visibilitychange", () => document.hidden && stopTrailers());
 }

@@ -60,7 +60,7 @@ export abstract class Sheet extends Layer {
     const small = posterUrl(c);
     super(
       `det ${cls}`,
-      html`<div class="bd">${small && html`<img src="${small}" alt="">`}</div>
+      html`<div class="bd">${small && html`<img src="${small}" alt="">`}</div><div class="dtv"></div>
         <div class="dc">
           <div class="dpo ${small && "li"}"><span translate="no">${initials(name)}</span>${
             small &&
@@ -188,10 +188,14 @@ export abstract class Sheet extends Layer {
     if (!trailer) return [always];
     const { muted } = trailer;
     const away = !trailer.on;
+    const mute = () => {
+      trailer.mute();
+      this.refresh();
+    };
     return [
       always,
       { l: "Plein écran", icon: "full", away, v: watch },
-      { l: muted ? "Son" : "Muet", icon: muted ? "vol" : "mute", away, v: () => trailer.mute() },
+      { l: muted ? "Son" : "Muet", icon: muted ? "vol" : "mute", away, v: mute },
       { l: "Arrêter", icon: "x", away, v: () => trailer.stop() },
     ];
   }
