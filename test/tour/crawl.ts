@@ -132,7 +132,6 @@ export async function crawl({ hand, look, pass, again, keep }: Tour, plan: Plan)
       if (!left--) return;
       pressed.add(choice.key);
       const seen = await press(choice).catch(() => undefined);
-      // A step back in the browser's history may have led out of the program.
       if (seen?.lines.length && (choice.looks ? !isSame(seen, place.look) : !shapes.has(seen.shape))) {
         const to = `${place.way} › ${choice.name}`;
         await show(to, seen);

@@ -48,6 +48,24 @@ function chance(): void {
 }
 
 /**
+ * A page has its steps back to itself: those of the browser take their own time, and the frames of other sites take part
+ * in them, so that one too many leads out of the program.
+ */
+function ownSteps(): void {
+  const states: unknown[] = [null];
+  let at = 0;
+  Object.defineProperty(history, "state", { get: () => states[at] });
+  history.pushState = (state) => void states.splice(++at, states.length, state);
+  history.replaceState = (state) => void (states[at] = state);
+  history.go = (steps = 0) =>
+    void setTimeout(() => {
+      at = Math.min(states.length - 1, Math.max(0, at + steps));
+      dispatchEvent(new PopStateEvent("popstate", { state: states[at] }));
+    });
+  history.back = () => history.go(-1);
+}
+
+/**
  * Runs in the page: copies its databases to others of the same origin, whose names begin so, or back from there. The
  * program keeps a copy of its state there too.
  */
@@ -129,17 +147,15 @@ export async function startDevice(
       answer.catch(() => {});
     });
     await page.addInitScript(stopDate, NOW);
-    for (const script of [holdTime, chance, standStill]) await page.addInitScript(script);
+    for (const script of [holdTime, chance, ownSteps, standStill]) await page.addInitScript(script);
     await page.addInitScript(openEyes, ENDLESS.source);
     const rest = restOf(page);
     const origin = `http://127.0.0.1:${port}`;
     // Pictures that don't come aren't waited for.
     const go = (to: string) => page.goto(to, { waitUntil: "domcontentloaded" });
     const copy = async (back: boolean) => {
-      // Streams that never come hold all connections to an address. A step that the page takes back in its history
-      // calls this off.
-      const leave = () => page.goto("about:blank", { timeout: 3000 });
-      await leave().catch(leave).catch(leave);
+      // Streams that never come hold all connections to an address.
+      await page.goto("about:blank");
       await go(`${origin}/nowhere`);
       await page.evaluate(`(${copyBases})("tour-", ${back})`);
     };

@@ -37,7 +37,7 @@ export function openEyes(endless: string): void {
   /** What the page waits for, and until when, ms: some of it never comes. */
   const awaited = new Map<object, number>();
   const PATIENCE = 1500;
-  const LONG = 4000;
+  const LONG = 30_000;
   const waitFor = (what: EventTarget, ...ends: string[]) => {
     awaited.set(what, now() + LONG);
     for (const end of ends) what.addEventListener(end, () => awaited.delete(what));
@@ -80,12 +80,26 @@ export function openEyes(endless: string): void {
       super.postMessage(...args);
     }
   };
-  const seen = new WeakMap<Element, number>();
+  /** Pictures that came, or won't, by their address: the page does something about either. */
+  const came = new WeakMap<EventTarget, string>();
+  for (const end of ["load", "error"])
+    document.addEventListener(
+      end,
+      ({ target }) => target instanceof HTMLImageElement && came.set(target, target.src),
+      true,
+    );
+  /** Since when a picture is awaited, and since when it is there although the page hasn't been told. */
+  const [asked, there] = [new WeakMap<Element, [string, number]>(), new WeakMap<Element, [string, number]>()];
+  const since = (when: typeof asked, img: HTMLImageElement) => {
+    // Lists show another picture in the same element.
+    if (when.get(img)?.[0] !== img.src) when.set(img, [img.src, now()]);
+    return now() - when.get(img)![1];
+  };
   const comes = (img: HTMLImageElement) => {
     // It may have no size before.
-    if (img.complete || !inView(img.parentElement ?? img)) return false;
-    if (!seen.has(img)) seen.set(img, now());
-    return now() - seen.get(img)! < LONG;
+    if (!img.src || came.get(img) === img.src || !inView(img.parentElement ?? img)) return false;
+    // One that came before it stood on the page tells it nothing.
+    return img.complete ? since(there, img) < 100 : since(asked, img) < LONG;
   };
 
   globalThis.tourEyes = {

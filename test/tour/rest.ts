@@ -1,12 +1,12 @@
 import type { Page, Request } from "playwright-core";
 
 /** What never ends, or ends when it likes. */
-export const ENDLESS = /\/events\b|\/(live|movie|series|timeshift|hls|flux|voir)\//;
+export const ENDLESS = /\/events\b|\/op\/tx:probe\b|\/(live|movie|series|timeshift|hls|flux|voir)\//;
 /** An answer that takes longer isn't waited for any more, ms. */
-const PATIENCE = 4000;
+const PATIENCE = 30_000;
 
 /** And a page that is never done isn't either. */
-const LONGEST = 15_000;
+const LONGEST = 60_000;
 
 /** The time of a page passes only when it waits for nothing: so it is always the same when the same things happen. */
 export interface Rest {
