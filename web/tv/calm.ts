@@ -7,7 +7,7 @@ import { busy, depth, handsOff, top, whenIdle } from "./ui";
 export async function calm(ms: number): Promise<void> {
   for (;;) {
     await whenIdle(ms);
-    if (!C.isPlaying?.()) return;
+    if (!C.isPlaying()) return;
     await new Promise<void>((done) => {
       const stop = hear("playing", () => {
         stop();
@@ -30,7 +30,7 @@ export function inCalm(ms: number, work: () => unknown): () => Promise<void> {
 }
 
 /** A question that nobody asked for may open: no other one stands there, nothing plays, and no key would answer it. */
-export const isFree = (): boolean => depth() === 1 && !C.isPlaying?.() && handsOff();
+export const isFree = (): boolean => depth() === 1 && !C.isPlaying() && handsOff();
 
 /** Resolves when one may. */
 export async function freeMoment(): Promise<void> {
@@ -40,7 +40,7 @@ export async function freeMoment(): Promise<void> {
 /** Tells later whether the viewer is still where he is now: what he asked for here may then open. */
 export function here(): () => boolean {
   const under = top();
-  return () => top() === under && !C.isPlaying?.();
+  return () => top() === under && !C.isPlaying();
 }
 
 /** What the viewer asked for and waits for; nothing when he has gone elsewhere meanwhile. */

@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
+import "../../test/tvshell";
 import "../css/tv.css";
 import { read } from "../../test/read";
 import type { CatalogItem } from "../js/types/catalog";

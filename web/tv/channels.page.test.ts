@@ -1,5 +1,6 @@
 import "../css/tv.css";
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
+import "../../test/tvshell";
 import { ALL, DEAD, guide, HIDDEN, LOCKED, SECRET, SEEN, sources } from "../../test/channels";
 import { holdGuide } from "../common/guide/programmes";
 import type { Android, Appx } from "../js/types/host";

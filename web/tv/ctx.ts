@@ -13,7 +13,7 @@ export interface TvCtx {
    */
   changed(full?: boolean): void;
   /** The same after the next paint: what the key itself changed is seen first. */
-  changedSoon?(): void;
+  changedSoon(): void;
   /** Shows a screen. `enter`: the selection moves into it, else it stays on the rail. */
   go(page: string, enter?: boolean): void;
   /** The screen that Back ends on. */
@@ -33,18 +33,18 @@ export interface TvCtx {
   playVod(c: CatalogItem, pos?: number): void;
   playEpisode(series: CatalogItem, info: SeriesInfo, si: number, ei: number, pos?: number): void;
   /** The episode in progress, or the one after it. */
-  resumeSeries?(c: CatalogItem, info?: SeriesInfo | null): void;
-  isPlaying?(): boolean;
+  resumeSeries(c: CatalogItem, info?: SeriesInfo | null): void;
+  isPlaying(): boolean;
   /** Empty when nothing plays. */
-  curId?(): ItemId;
-  playingLive?(): CatalogItem | null;
+  curId(): ItemId;
+  playingLive(): CatalogItem | null;
   /** What the player has from providers: a series for its episode, a channel for its replay, or several channels. */
-  reads?(): readonly CatalogItem[];
+  reads(): readonly CatalogItem[];
 
   /** A live video over an element, once the selection rests on the channel. */
   preview(c: CatalogItem | null | undefined, box: Element | null | undefined, o?: { mute?: boolean }): void;
   /** Hides and mutes it at once, while the user moves on; `menu`: for as long as he is in one. */
-  previewHold?(menu?: boolean): void;
+  previewHold(menu?: boolean): void;
   /** `away`: nothing starts by itself until the next key. */
   previewStop(away?: boolean): void;
 
@@ -53,6 +53,7 @@ export interface TvCtx {
 
 /**
  * The shell as its screens see it: filled while the shell loads, before anything is shown. Members are looked up
- * when they are called; optional ones are tested first.
+ * when they are called. Only those that can be missing are optional, and say when: any other one that is missing was
+ * forgotten, and fails.
  */
 export const C = {} as TvCtx;

@@ -33,7 +33,7 @@ let started: ItemId | undefined;
 
 /** It leaves the queue once it plays, whatever code that takes: a child who is refused it leaves it there. */
 hear("playing", () => {
-  const id = C.curId?.();
+  const id = C.curId();
   if (!started || !id) return;
   on = id === started;
   started = undefined;
@@ -52,7 +52,7 @@ export function queueStart(): void {
   const { c } = found;
   started = c.id;
   if (c.url) C.playVod(c, 0);
-  else C.resumeSeries?.(c);
+  else C.resumeSeries(c);
 }
 
 /** A film is over: the next one follows. False when there is none. */

@@ -47,7 +47,7 @@ export async function lookForNew(): Promise<void> {
   const marks = opt("newEp");
   void setOpt("eps", await series.lookForNew(opt("eps")));
   // Their posters say so wherever they stand.
-  if (opt("newEp") !== marks) C.changedSoon?.();
+  if (opt("newEp") !== marks) C.changedSoon();
 }
 
 /** Follows them from now on. */

@@ -1,4 +1,5 @@
 import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
+import "../../test/tvshell";
 import "../css/tv.css";
 import { read } from "../../test/read";
 import { tell } from "../js/changes";

@@ -1,5 +1,6 @@
 import "../css/tv.css";
 import { afterEach, beforeEach, expect, inject, test, vi } from "vitest";
+import "../../test/tvshell";
 import { read } from "../../test/read";
 import { tell } from "../js/changes";
 import { HOUR } from "../js/lib/units";
@@ -233,21 +234,21 @@ test("an evening goes on by itself, until the player is closed", async () => {
   S.ch = some("film", 5);
   reindex();
   const played = () => vi.mocked(C.playVod).mock.calls.map(([c]) => c.id);
-  for (const n of [0, 1, 2]) C.queueToggle!(S.ch[n]!);
+  for (const n of [0, 1, 2]) C.queueToggle(S.ch[n]!);
   expect(said()).toBe("Ajouté à « Ma soirée » (3)");
   open();
   key("down", "ok");
-  expect([played(), C.inQueue!("film0")]).toEqual([["film0"], true]);
+  expect([played(), C.inQueue("film0")]).toEqual([["film0"], true]);
   vi.mocked(C.playVod).mockClear();
   key("ok");
-  expect([played(), C.inQueue!("film0")]).toEqual([["film0"], false]);
-  expect([C.nextOfEvening!(), said()]).toEqual([true, "Film suivant de « Ma soirée »…"]);
+  expect([played(), C.inQueue("film0")]).toEqual([["film0"], false]);
+  expect([C.nextOfEvening(), said()]).toEqual([true, "Film suivant de « Ma soirée »…"]);
   vi.advanceTimersByTime(1500);
   expect(played()).toEqual(["film0", "film1"]);
-  C.nextOfEvening!();
-  C.watchEnded!();
+  C.nextOfEvening();
+  C.watchEnded();
   vi.advanceTimersByTime(5000);
-  expect([played().length, C.nextOfEvening!(), C.inQueue!("film2")]).toEqual([2, false, true]);
+  expect([played().length, C.nextOfEvening(), C.inQueue("film2")]).toEqual([2, false, true]);
   Object.assign(C, { playVod, curId: undefined });
 });
 
@@ -438,23 +439,23 @@ test("a match of the user's teams is announced once, and not to who watches some
   reindex();
   open();
   C.isPlaying = () => true;
-  await C.sportTick!();
+  await C.sportTick();
   expect(depth()).toBe(1);
   C.isPlaying = () => false;
   // An OK that was meant for something else would start the channel.
   key("left");
-  await C.sportTick!();
+  await C.sportTick();
   expect(depth()).toBe(1);
   await whenIdle(1500);
-  void C.sportTick!();
+  void C.sportTick();
   await vi.waitFor(() => expect(read($(".layer:last-child h2"))).toBe("⚽  Ligue 1 : PSG - OM"));
   key("ok");
   await vi.waitFor(() => expect(C.playLive).toHaveBeenCalledWith(S.ch[1], S.ch));
   await whenIdle(1500);
-  void C.sportTick!();
+  void C.sportTick();
   await vi.waitFor(() => expect($(".layer.in h2")!.textContent).toBe("🔔  Journal"));
   back();
-  await C.sportTick!();
+  await C.sportTick();
   expect(depth()).toBe(1);
 });
 
@@ -472,7 +473,7 @@ test("a month that has just begun shows the last one", async () => {
   };
   const year = { s: 5400, m: [], wd: [], hr: [], it: {}, g: {}, ty: {}, mm: { [last.getMonth()]: month } };
   S.recap = { p0: { [last.getFullYear()]: year } } as unknown as typeof S.recap;
-  void C.monthShow!();
+  void C.monthShow();
   await vi.waitFor(() => expect(read($(".recap-figures"))).toContain("1 h 30"));
   expect($$(".recap-cols b").map((el) => el.textContent)).toEqual(["live 0", "film 0"]);
   expect(read($(".recap-shares"))).toBe("Direct 72 %Films 28 %");

@@ -29,8 +29,8 @@ import { isTop, lastKey, type Menu, preImg, Rows, whenIdle } from "./ui";
 declare module "./ctx" {
   interface TvCtx {
     /** What who watches has watched this month, or last month; and in a year. */
-    monthShow?(previous?: boolean): Promise<void>;
-    recapShow?(year?: number): Promise<void>;
+    monthShow(previous?: boolean): Promise<void>;
+    recapShow(year?: number): Promise<void>;
   }
 }
 
@@ -83,7 +83,7 @@ export class Home extends OnAir {
     hear("option", (name) => void (name === "kidsMode" && (this.away ||= "watching")));
     hear("playing", () => {
       this.away ||= "watching";
-      if (!C.isPlaying?.()) return;
+      if (!C.isPlaying()) return;
       this.strip.stop();
       this.hero.rest();
     });

@@ -1,6 +1,7 @@
 import "../css/tv.css";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { page } from "vitest/browser";
+import "../../test/tvshell";
 import { looks } from "../../test/looks";
 import { any, guideOf, motley, NOW, positions, some } from "../../test/motley";
 import { running } from "../common/recorder/running";

@@ -1,6 +1,7 @@
 import "../css/tv.css";
 import { beforeEach, expect, test } from "vitest";
 import { userEvent } from "vitest/browser";
+import "../../test/tvshell";
 import { read } from "../../test/read";
 import { draw, html } from "../js/util";
 import { reindex, S } from "./data";

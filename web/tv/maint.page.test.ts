@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
+import "../../test/tvshell";
 import "../css/tv.css";
 import { choose } from "../../test/choose";
 import { read } from "../../test/read";

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import "../../test/tvshell";
 import { read } from "../../test/read";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Android, DeviceEnv } from "../js/types/host";
@@ -145,10 +146,10 @@ test("one of them alone, and Back to all; a long Back leaves", async () => {
   for (const c of [one, two, three]) await add(c);
   await add(four, true);
   await vi.waitFor(() => expect(mvOpen).toHaveBeenCalledOnce());
-  expect([C.isPlaying!(), C.playingLive!()]).toEqual([true, null]);
+  expect([C.isPlaying(), C.playingLive()]).toEqual([true, null]);
 
   tellClosed({ full: true, id: "x3" });
-  expect([play.mock.lastCall![0].item.id, C.playingLive!()]).toEqual(["x3", three]);
+  expect([play.mock.lastCall![0].item.id, C.playingLive()]).toEqual(["x3", three]);
   globalThis.__andPl!({ t: "zap", id: "x1" });
   globalThis.__andPl!({ t: "closed", back: true });
   await vi.waitFor(() => expect(mvOpen).toHaveBeenCalledTimes(2));
@@ -156,5 +157,5 @@ test("one of them alone, and Back to all; a long Back leaves", async () => {
 
   tellClosed({ full: true, id: "x3" });
   globalThis.__andPl!({ t: "closed", back: false });
-  expect([C.isPlaying!(), mvOpen.mock.calls.length]).toEqual([false, 2]);
+  expect([C.isPlaying(), mvOpen.mock.calls.length]).toEqual([false, 2]);
 });

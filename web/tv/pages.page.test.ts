@@ -1,6 +1,7 @@
 import "../css/tv.css";
 import { beforeEach, expect, inject, test, vi } from "vitest";
 import { read } from "../../test/read";
+import { shell } from "../../test/tvshell";
 import { hear, tell } from "../js/changes";
 import { setOpts } from "../js/store";
 import type { CatalogItem } from "../js/types/catalog";
@@ -56,8 +57,7 @@ beforeEach(() => {
   const srcs = [{ id: "a", kind: "m3u", name: "Test", at: 0 }];
   Object.assign(S, { srcs, ch: [], fav: [], tvh: [], pos: {}, ren: {}, lists: [], flt: null, sort: "o" });
   Object.assign(S.o, { merge: "off", mergeVod: false, liveSort: undefined, tvLiveGrid: undefined });
-  Object.assign(C, {
-    home: () => "home",
+  Object.assign(C, shell, {
     go: vi.fn(),
     details: vi.fn(),
     playLive: vi.fn(),
@@ -314,7 +314,6 @@ test("a genre that was found late undoes no newer choice, and leaves the focus w
   await vi.waitUntil(() => found["western"]);
   found["western"]!([S.ch[1]!]);
   expect([await late, $("#rail")!.classList.contains("on")]).toEqual([true, true]);
-  delete C.genreTitles;
 });
 
 test("a long list is there at once, and in the order that was chosen soon after; the title that has the selection keeps it", async () => {

@@ -8,7 +8,7 @@ declare module "./ctx" {
   interface TvCtx {
     /** Offers what can be done with a programme that isn't over. */
     programmeMenu(x: ChannelProgramme): unknown;
-    /** Offers what can be done with a recording that runs. */
+    /** Offers what can be done with a recording that runs. Absent without a recorder. */
     recordingMenu?(id: ItemId): unknown;
   }
 }

@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { page } from "vitest/browser";
+import "../../test/tvshell";
 import "../css/tv.css";
 import { choose, entries } from "../../test/choose";
 import { read } from "../../test/read";
@@ -212,8 +213,8 @@ test("at the start a locked profile isn't open to whoever finds it, and nothing 
   family(person("p0", { lock: true }), person("p1", { kids: true }));
   const play = vi.fn();
   const shown = (name: string) => vi.waitUntil(() => $(".pf-who .on .f b")?.textContent === name);
-  const chosen = C.askProfile!();
-  void C.gate!(play);
+  const chosen = C.askProfile();
+  void C.gate(play);
   await shown("p0");
   for (const way of [() => press("ok"), back]) {
     way();

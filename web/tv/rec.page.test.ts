@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import "../../test/tvshell";
 import "../css/tv.css";
 import { read } from "../../test/read";
 import { onPlayer } from "../common/playing/hostplayer";
@@ -331,7 +332,7 @@ test("under a menu the picture's stream is held, until nobody is there any more"
   C.preview(tf1, $("#view"));
   await vi.advanceTimersByTimeAsync(600);
   void recPlan(tf1);
-  C.previewHold!(true);
+  C.previewHold(true);
   expect(await held(1)).toEqual([true, 0]);
   const clock = vi.spyOn(performance, "now").mockReturnValue(performance.now() + 6 * MINUTE);
   expect(await held(1)).toEqual([false, 1]);
@@ -538,14 +539,14 @@ test("a television that has forgotten everything asks for the code that its copi
   await recRefresh(true);
   const last = () => recRows().at(-1)!;
   expect(last().title).toBe("Enregistrements protégés");
-  C.playFile!("TF1 - Film 2026-12-23 21h05.ts", "TF1 - Film");
+  C.playFile("TF1 - Film 2026-12-23 21h05.ts", "TF1 - Film");
   await last().ok();
   expect(last().title).toBe("Enregistrements protégés");
   typed = "2580";
   await last().ok();
   expect(last().title).toBe("TF1 - Film");
   expect(open).not.toHaveBeenCalled();
-  C.playFile!("TF1 - Film 2026-12-23 21h05.ts", "TF1 - Film");
+  C.playFile("TF1 - Film 2026-12-23 21h05.ts", "TF1 - Film");
   await vi.waitFor(() => expect(open).toHaveBeenCalledOnce());
   Reflect.deleteProperty(rec, "open");
   globalThis.appx = globalThis.VynAndroid = undefined;

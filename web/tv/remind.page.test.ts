@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import "../../test/tvshell";
 import { read } from "../../test/read";
 import { tell } from "../js/changes";
 import { addLoader, set } from "../js/i18n";
@@ -87,7 +88,7 @@ test("the system's notices speak the language, from its change on, and leave nam
 test("what comes is announced once, five minutes before, and offered to be watched", async () => {
   toggleReminder(tf1, show("Le film", 10));
   await pass(4.5);
-  expect([asked(), vi.mocked(C.wake!).mock.calls]).toEqual([undefined, []]);
+  expect([asked(), vi.mocked(C.wake).mock.calls]).toEqual([undefined, []]);
   await pass(1);
   expect(asked()).toBe("« Le film » commence dans 5 min sur TF1");
   // The page may be dark.

@@ -99,12 +99,12 @@ async function announce(r: Reminder): Promise<void> {
   void ask(() => appx?.notify?.(notice(r.id, body)));
 
   // An OK that was meant for something else must not answer: it may also start a video.
-  if (c && !C.isPlaying?.()) await Promise.race([whenIdle(1500), sleep(10_000)]);
+  if (c && !C.isPlaying()) await Promise.race([whenIdle(1500), sleep(10_000)]);
   // Nobody sees what comes up behind the dark clock.
-  C.wake?.();
+  C.wake();
   // Whoever watches sees nothing of the page. A reminder was asked for: it shows over a film, too.
-  if (C.isPlaying?.()) {
-    const there = !c || C.curId?.() === c.id;
+  if (C.isPlaying()) {
+    const there = !c || C.curId() === c.id;
     tellPlayer({
       note: true,
       msg: there ? body : `${body} · Menu › Guide TV pour y aller`,

@@ -1,4 +1,5 @@
 import { afterEach, beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
+import "../../test/tvshell";
 import "../css/tv.css";
 import { choose } from "../../test/choose";
 import { Account } from "../../test/gsync";

@@ -1,4 +1,5 @@
 import { beforeAll, expect, inject, test, vi } from "vitest";
+import "../../test/tvshell";
 import "../css/tv.css";
 import { panelOf } from "../../test/panel.remote";
 import { ADDRESS, fillWithSecrets, MARK, secretItem } from "../../test/secrets";

@@ -96,7 +96,7 @@ const channelNamed = (query: string): CatalogItem | undefined =>
 
 async function reloadLists(): Promise<string> {
   const errors = await refreshAll();
-  void C.loadGuide?.();
+  void C.loadGuide();
   return errors.length ? `listes rechargées, erreurs : ${errors.join(" ; ")}` : "listes et guide rechargés";
 }
 

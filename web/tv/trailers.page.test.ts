@@ -1,6 +1,7 @@
 import "../css/tv.css";
 import { afterEach, beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
 import { visit } from "../../test/outside/remote";
+import { shell } from "../../test/tvshell";
 import { connect } from "../common/care/telemetryqueue";
 import { tell } from "../js/changes";
 import type { TrailerEntry } from "../js/lib/trailer";
@@ -51,7 +52,7 @@ afterEach(async () => {
   while (depth() > 1) back();
   vi.unstubAllGlobals();
   vi.restoreAllMocks();
-  for (const k of ["gate", "barred", "suits"] as const) delete C[k];
+  Object.assign(C, shell);
   await world.heal();
 });
 
@@ -171,7 +172,6 @@ test("what another device starts ends the trailer, and one found later doesn't b
   found([video(0)]);
   await sleep(100);
   expect(depth()).toBe(2);
-  delete C.isPlaying;
 });
 
 test("the title over a trailer that starts late goes once it plays", async () => {

@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
+import "../../test/tvshell";
 import "../css/tv.css";
 import { item } from "../../test/desktop";
 import { visit } from "../../test/outside/remote";

@@ -1,4 +1,5 @@
 import { beforeAll, expect, test, vi } from "vitest";
+import "../../test/tvshell";
 import "../../test/swift";
 import "../css/tv.css";
 import { today } from "../js/lib/kids";
@@ -74,16 +75,16 @@ const WAYS: [what: "channel" | "title", way: string, go: () => unknown, next?: N
   ["channel", "its number", () => press("d1")],
   ["channel", "its number, in the player", () => globalThis.__andPl!({ t: "num", n: 1 })],
   ["channel", "zapping", () => globalThis.__andPl!({ t: "zap", id: "x" })],
-  ["channel", "its name, spoken", () => C.voiceGo!("mets Canal Nuit")],
+  ["channel", "its name, spoken", () => C.voiceGo("mets Canal Nuit")],
   ["channel", "its menu", () => C.liveMenu(channel), "Regarder"],
   ["channel", "another player", () => C.liveMenu(channel), "Ouvrir dans un autre lecteur"],
-  ["channel", "the guide of all channels", () => C.openGrid!(channel), ["ok"]],
+  ["channel", "the guide of all channels", () => C.openGrid(channel), ["ok"]],
   ["channel", "what is on now", () => C.go("guide"), ["right", "down", "ok"]],
   ["channel", "the favourites", () => C.go("fav"), ["right", "ok"]],
-  ["channel", "the search", () => C.search!("Canal Nuit"), ["ok"]],
+  ["channel", "the search", () => C.search("Canal Nuit"), ["ok"]],
   ["channel", "a reminder", remind, "Regarder"],
   ["channel", "a recording", () => recRows().at(-1)!.ok(), "Regarder"],
-  ["channel", "its past, in its programmes", () => C.guide!(channel), ["up", "ok"]],
+  ["channel", "its past, in its programmes", () => C.guide(channel), ["up", "ok"]],
   ["channel", "its past, in the player", () => globalThis.__andGuidePick("x", 0)],
   ["channel", "the launcher", () => launcher.item!("x")],
   ["channel", "the last channel, at the start", firstScreen],
@@ -91,9 +92,9 @@ const WAYS: [what: "channel" | "title", way: string, go: () => unknown, next?: N
   ["title", "the films", () => C.go("film"), ["right", "ok", "ok"]],
   ["title", "a film of the launcher", () => launcher.item!("f")],
   ["title", "a sheet of the launcher", () => launcher.info!("f"), "Lecture"],
-  ["title", "a film's name, spoken", () => C.voiceGo!("Le Phare"), "Lecture"],
+  ["title", "a film's name, spoken", () => C.voiceGo("Le Phare"), "Lecture"],
   ["title", "a sheet that was open before", () => C.playVod(film)],
-  ["title", "a series to go on with", () => C.resumeSeries!(series, info)],
+  ["title", "a series to go on with", () => C.resumeSeries(series, info)],
   ["title", "an episode", () => C.playEpisode(series, info, 0, 0)],
   ["title", "the next episode", nextEpisode],
 ];
@@ -193,7 +194,7 @@ async function ways(pictures: boolean, only?: "title"): Promise<string[]> {
       press(...next);
     }
     await vi.advanceTimersByTimeAsync(9000);
-    const seen = [player.play, preview, outside, file].some((f) => f.mock.calls.length) || !!C.isPlaying!();
+    const seen = [player.play, preview, outside, file].some((f) => f.mock.calls.length) || C.isPlaying();
     if (seen === pictures) found.push(way);
     closeLayers();
     player.stop();

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
+import "../../test/tvshell";
 import {
   beginWeek,
   endWeek,

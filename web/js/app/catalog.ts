@@ -301,7 +301,7 @@ let asked: { isOf: Trace; test: Test } | undefined;
  */
 export function lesser(): Test {
   const index = ensureIdx();
-  const locks = !!later.lockActive();
+  const locks = later.lockActive();
   const of = [index, index.rev, S.hidK, S.hg, S.prof, later.kids(), locks];
   if (asked?.isOf(...of)) return asked.test;
 
@@ -392,7 +392,7 @@ function childView(): NonNullable<typeof forKids> {
 export function lockedGroup(group: string): boolean {
   const { lockSet, types } = ensureIdx();
   if (!types.has(group)) return lockSet.has(group) || (S.lockAuto && isAdultName(group));
-  return lockSet.has(group) || (!!later.kids() && !childView().groups.has(group));
+  return lockSet.has(group) || (later.kids() && !childView().groups.has(group));
 }
 
 export function hiddenByLock(c: CatalogItem): boolean {
@@ -409,7 +409,7 @@ const setAside = (id: ItemId): boolean => !!S.bad && Object.hasOwn(S.bad, id);
 export function visibles(marked = false): Test {
   const { off } = ensureIdx();
   const keys = hiddenKeys();
-  const locks = !!later.lockActive();
+  const locks = later.lockActive();
   const isDup = marked ? () => false : hiddenDups();
   return (c) =>
     !(off.size && off.has(sourceId(c))) &&

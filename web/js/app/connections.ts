@@ -21,7 +21,7 @@ export function maxConn(): number {
 function otherConns(c?: CatalogItem): number {
   const cells = c ? later.cellReads(srcOf(c)) : later.cellCount();
   const detached = c?.url ? sharesDetached(accountOf(c.url)) : holdsDetached();
-  return (later.recCount(c && sourceId(c)) ?? 0) + (cells ?? 0) + Number(detached) + st.nCast;
+  return later.recCount(c && sourceId(c)) + cells + Number(detached) + st.nCast;
 }
 
 /** What this device has recorded. */

@@ -291,7 +291,7 @@ interface Tool {
   run(c: CatalogItem): unknown;
 }
 
-const isRec = (c: CatalogItem): boolean => !!later.isRec(c);
+const isRec = (c: CatalogItem): boolean => later.isRec(c);
 
 const TOOLS: readonly Tool[] = [
   { id: "guide", icon: "cal", label: "Guide / Revoir", run: openGuide },

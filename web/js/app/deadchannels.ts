@@ -76,7 +76,7 @@ export function liveCut(c: CatalogItem, say: (message: string) => void): void {
   const src = srcOf(c);
   if (!src) return;
   later
-    .onCut?.({
+    .onCut({
       src,
       label: srcLabel(src),
       getJson: (url) => apiGet(url, "j"),

@@ -82,7 +82,7 @@ function show(item: PlayItem, pos: number): boolean {
     audioLang: item.aLang || options.audioLang,
     stability: options.stability === "low" ? "latency" : options.stability,
     // On a second connection: only where the account has some to spare.
-    zapPre: item.live && zapAhead(cur && srcOf(cur), later.recCount() ?? 0),
+    zapPre: item.live && zapAhead(cur && srcOf(cur), later.recCount()),
     osLang: subs && subs !== "off" ? subs : document.documentElement.lang || "fr",
     orient: opt("plOrient"),
   };
@@ -95,7 +95,7 @@ function show(item: PlayItem, pos: number): boolean {
 
 const buttons = (c: CatalogItem) => ({
   id: c.id,
-  rec: !!later.isRec(c),
+  rec: later.isRec(c),
   fav: favAll().has(c.id),
   canRec: !!globalThis.rec && isLive(c) && !isRadio(c),
 });

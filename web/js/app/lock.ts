@@ -49,7 +49,7 @@ export async function mayWatch(item: CatalogItem, isOver?: () => boolean): Promi
   const plays = player.item?.id === c.id || (!!globalThis.__andPlaying && st.cur?.id === c.id);
   if (!plays && file !== undefined && !(await mayFiles())) return false;
   if (shut && !plays && !(await unlock())) return false;
-  return (await later.kidsGate(c, isOver)) !== false && !lockShown();
+  return (await later.kidsGate(c, isOver)) && !lockShown();
 }
 
 // Who watches

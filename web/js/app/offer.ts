@@ -66,7 +66,7 @@ import { catLabel, migrateHg, typesOfGroup } from "./categories";
 import { catSheet } from "./categorysheet";
 import * as Connections from "./connections";
 import { hud, tools, updCtl } from "./controls";
-import { provide } from "./ctx";
+import { type Ctx, provide } from "./ctx";
 import * as DeadChannels from "./deadchannels";
 import { popOut } from "./detach";
 import { download } from "./download";
@@ -91,6 +91,7 @@ import { setSleep, sleepMenu, sleepsAtEnd } from "./sleep";
 import { fail, removeSource, srcCounts } from "./sources";
 import { chChanged, commit, isLive, name, st, touch } from "./state";
 import { tabOn, tabsOffered } from "./tabs";
+import type { OfTitles } from "./titles";
 import * as Trash from "./trash";
 import * as Video from "./video";
 import * as Zap from "./zap";
@@ -409,4 +410,4 @@ provide({
   nCastSet(n) {
     st.nCast = n;
   },
-});
+} satisfies Omit<Ctx, OfTitles>);

@@ -59,7 +59,7 @@ export const resolved = async (url: string): Promise<string> => (await globalThi
 /** Where no other player may go on: it would know nothing of a child's limits. */
 function staysHere(): boolean {
   if (later.kids()) toast("Indisponible sur un profil enfant", "warn");
-  return !!later.kids();
+  return later.kids();
 }
 
 /** Opens an address in another player. */

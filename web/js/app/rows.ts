@@ -410,7 +410,7 @@ export function refreshRows(): void {
     if (!rows) markWatched(row, c);
     if (!rows || !isLive(c)) continue;
     classList.toggle("dead", isDeadCh(c));
-    classList.toggle("recon", !!later.isRec(c));
+    classList.toggle("recon", later.isRec(c));
     onAir(row, c);
   }
 }

@@ -28,7 +28,7 @@ export function init(ctx: Ctx): void {
   Details.init(ctx);
 }
 
-provide({
+const offered = {
   openDet: (c) => void Details.openDet(c),
   stopAuto: Fiche.endTrailers,
   haltTrailer: Fiche.haltTrailer,
@@ -36,4 +36,7 @@ provide({
   origHits: (text) => new Set(origHits(S, text)),
   laterToggle,
   isLater: (c) => inLater(S, c.id),
-});
+} satisfies Partial<Ctx>;
+provide(offered);
+/** `app/offer` offers the rest. */
+export type OfTitles = keyof typeof offered;

@@ -51,7 +51,7 @@ async function plan(): Promise<string[]> {
   };
   await inSlices(S.ch, each, breathe);
   await breathe();
-  first.push(...(later.resumeList() ?? []));
+  first.push(...later.resumeList());
   await breathe();
   const src = (c: CatalogItem) => pictures.src(c.logo, 220);
   return inTurns(planSteps({ first, groups: [...groups.values()], src }), breathe);

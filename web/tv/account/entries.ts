@@ -35,7 +35,7 @@ const ACTS = {
   avatar: () => pickAvatar(),
   prof: () => pickProfile(),
   manage: () => manageProfiles(),
-  month: () => C.monthShow?.(),
+  month: () => C.monthShow(),
   hist: history,
   sync: synchronise,
   box: boxes,

@@ -84,7 +84,7 @@ async function greetOwner(): Promise<void> {
 export async function pickProfile(once = false): Promise<void> {
   const settled = () => profiles().length < 2 || opt("gProfAsked");
   // It may have been asked while this one waited.
-  if (once && (settled() || !(await aMoment(() => !C.isPlaying?.())) || settled())) return;
+  if (once && (settled() || !(await aMoment(() => !C.isPlaying())) || settled())) return;
   void setOpt("gProfAsked", true);
   saveNow();
   await choosePerson();
@@ -185,5 +185,5 @@ export async function accountStart(): Promise<void> {
   }
   await sleep(4000);
   await whenIdle(2500);
-  await invite(() => !!C.isPlaying?.());
+  await invite(() => C.isPlaying());
 }

@@ -181,7 +181,7 @@ export class Hero {
       const timer = setTimeout(() => C.preview(c, this.tv, { mute: true }), PREVIEW);
       this.end = (later) => {
         clearTimeout(timer);
-        if (later) C.previewHold?.();
+        if (later) C.previewHold();
         else C.previewStop();
       };
     }

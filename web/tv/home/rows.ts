@@ -36,7 +36,7 @@ export const { look } = home;
 
 /** Goes on in the version that was begun. */
 function goOn({ begun, c }: Spot): void {
-  if (begun?.ep) C.resumeSeries?.(c);
+  if (begun?.ep) C.resumeSeries(c);
   else C.playVod(begun?.it ?? c, begun?.p.t ?? 0);
 }
 

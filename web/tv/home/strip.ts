@@ -39,7 +39,7 @@ function takeOver(): void {
   void setOpt("lastFrom", { ...opt("lastFrom")!, done: true });
   if (isLive(c)) C.playLive(c, [c]);
   else if (c.url) C.playVod(left?.it ?? c, left?.p.t ?? 0);
-  else C.resumeSeries?.(c);
+  else C.resumeSeries(c);
 }
 
 const hasTitles = (): boolean => D.film.length + D.serie.length > 0;

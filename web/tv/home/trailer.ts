@@ -54,6 +54,6 @@ export function silentTrailer(box: HTMLElement, c: CatalogItem): () => void {
     frame?.stop();
     box.classList.remove("on");
   };
-  const deaf = hear("minute", () => C.barred?.() && end());
+  const deaf = hear("minute", () => C.barred() && end());
   return end;
 }

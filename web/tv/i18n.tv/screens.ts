@@ -368,12 +368,6 @@ export default [
   ["Recherche des titres…", "Looking for titles…", "Titels zoeken…"],
   ["{1} › fenêtre", "{1} › window", "{1} › venster"],
   [
-    "Plusieurs titres s'appellent « {1} » : dites aussi « film », « série » ou la langue",
-    "Several titles are called “{1}”: also say “film”, “série” or the language",
-    "Meerdere titels heten „{1}”: zeg er ook „film”, „serie” of de taal bij",
-  ],
-  ["Rien ne s'appelle « {1} »", "Nothing is called “{1}”", "Niets heet „{1}”"],
-  [
     "Recherche vocale indisponible sur cet appareil",
     "Voice search isn't available on this device",
     "Spraakzoeken kan niet op dit toestel",

@@ -16,8 +16,9 @@ import { autoSrc } from "./upkeep";
 
 declare module "../ctx" {
   interface TvCtx {
+    /** Absent on a host without an account. */
     syncNow?(): unknown;
-    /** The title whose sheet is open. */
+    /** The title whose sheet is open; nothing while none is. */
     curDet?: CatalogItem | null;
   }
 }
@@ -43,7 +44,7 @@ export function allowed(id?: ItemId | null): CatalogItem | undefined {
 
 /** Plays an item as its card would, from where it was left. */
 function open(c: CatalogItem): void {
-  if (c.type === "serie") void C.resumeSeries?.(c);
+  if (c.type === "serie") void C.resumeSeries(c);
   else if (c.type === "film") C.playVod(c, startOf(c.url));
   else C.playLive(c, zapFrom(c, [c]));
 }
@@ -97,7 +98,7 @@ function launcher(): void {
   appx?.onOpenItem?.(request(item, open));
   appx?.onOpenInfo?.(request(info, (c) => C.details(c)));
   appx?.onOpenSearch?.(async (q) => {
-    if (!C.search || !query(q)) return;
+    if (!query(q)) return;
     if (C.entering) await C.entering;
     closeLayers();
     C.search(q.trim());
@@ -115,7 +116,7 @@ function launcher(): void {
 
 function networkBack(away: number): void {
   void guarded("synchro", () => C.syncSoon?.(500));
-  if (away > 60_000) void guarded("guide", () => C.loadGuide?.());
+  if (away > 60_000) void guarded("guide", () => C.loadGuide());
   if (!S.ch.length && S.srcs.length) void guarded("sources", () => autoSrc(0));
   // The host doesn't ask for a picture that failed for a minute.
   setTimeout(askAgain, 60_000);
@@ -125,7 +126,7 @@ export function installEvents(): void {
   const next = globalThis.__andEmit;
   globalThis.__andEmit = (channel, data) => {
     // A phone's search, source or backup asks for somebody's eyes. Its keys wake the page themselves.
-    if (mine() && /^remote:(?!cmd)/.test(channel)) C.wake?.();
+    if (mine() && /^remote:(?!cmd)/.test(channel)) C.wake();
     if (CHANNELS[channel]?.(data) !== true) next?.(channel, data);
   };
   launcher();

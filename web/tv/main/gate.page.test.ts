@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
+import "../../../test/tvshell";
 import { choose } from "../../../test/choose";
 import "../../css/tv.css";
 import { isPaused } from "../../common/playing/hostplayer";
@@ -95,7 +96,7 @@ test.each<[knows: string, answers: HostResponse[], kept: object, pin: boolean]>(
   const ask = vi.fn(async () => answers.shift()!);
   globalThis.appx = { webGet: ask };
   code = null;
-  await C.gate!(play, film);
+  await C.gate(play, film);
   expect([play.mock.calls.length, opt("ageC")]).toEqual([pin ? 0 : 1, kept]);
   expect(asked).toEqual(pin ? ["« Le Phare » : déconseillé aux moins de 16 ans. Code PIN :"] : []);
 
@@ -103,7 +104,7 @@ test.each<[knows: string, answers: HostResponse[], kept: object, pin: boolean]>(
   const before = ask.mock.calls.length;
   answers.push(down);
   code = "2580";
-  await C.gate!(play, film);
+  await C.gate(play, film);
   expect([play.mock.calls.length, ask.mock.calls.length - before]).toEqual([
     pin ? 1 : 2,
     "f" in kept ? 0 : 1,
@@ -116,7 +117,7 @@ test("a title whose age comes late plays for whoever still waits, and for nobody
   globalThis.appx = { webGet: () => new Promise((done) => (answer = done)) };
   const ask = async (leave: () => void) => {
     const before = play.mock.calls.length;
-    const asks = C.gate!(play, film);
+    const asks = C.gate(play, film);
     await vi.waitUntil(() => $(".busy:not([inert])"));
     leave();
     answer(down);
@@ -140,12 +141,12 @@ test("a day's time runs out under the picture, and an adult adds to it or takes 
   await choose("OK");
   await over;
 
-  let asks = C.gate!(play, film);
+  let asks = C.gate(play, film);
   await choose("OK");
   await asks;
   expect(play).not.toHaveBeenCalled();
 
-  asks = C.gate!(play, film);
+  asks = C.gate(play, film);
   await choose("Un adulte accorde 30 minutes");
   await asks;
   expect(play).toHaveBeenCalledOnce();
@@ -153,7 +154,7 @@ test("a day's time runs out under the picture, and an adult adds to it or takes 
   setPlaying({ kind: "film", c: film });
   for (let i = 0; i < 30; i++) void pass(60);
   await choose("OK");
-  asks = C.gate!(play, film);
+  asks = C.gate(play, film);
   await choose("Changer de profil");
   await choose("Papa");
   await asks;
@@ -209,7 +210,7 @@ test("a file has the age of its title, also without network or a key", async () 
   Object.assign(S.o, { kidsAge: 12, ageC: { f: 16 } });
   S.tmdb = "";
   code = null;
-  C.playFile!("Le Phare (2019).mp4", "Le Phare (2019)");
+  C.playFile("Le Phare (2019).mp4", "Le Phare (2019)");
   await vi.waitFor(() => expect(asked).toHaveLength(1));
   expect(open).not.toHaveBeenCalled();
 });
@@ -231,7 +232,7 @@ test("a locked title that another device sends is known by its name, with or wit
   reindex();
   code = null;
   for (const name of ["Le Phare", "FR| Le Phare (2019)", "Le Phare – S1 E2"])
-    await C.gate!(play, { ...film, id: "h1", group: "", name });
+    await C.gate(play, { ...film, id: "h1", group: "", name });
   expect([asked.length, play.mock.calls]).toEqual([3, []]);
   S.lock = [];
 });
@@ -245,7 +246,7 @@ test("a name that a child gives opens no recording of a locked channel", async (
   const ren = { [free.id]: "Ciné Nuit - Le", [shut.id]: "CN" };
   Object.assign(S, { ch: [shut, free], lock: [shut.group], ren });
   reindex();
-  for (const name of ["Ciné Nuit - Le Phare", "Canal Piou - Le Phare"]) C.playFile!(`${name}.ts`, name);
+  for (const name of ["Ciné Nuit - Le Phare", "Canal Piou - Le Phare"]) C.playFile(`${name}.ts`, name);
   await vi.waitFor(() => expect(open).toHaveBeenCalled());
   expect(open.mock.calls).toEqual([["Canal Piou - Le Phare.ts", 0]]);
   Object.assign(S, { lock: [], ren: {} });
@@ -258,7 +259,7 @@ test("a channel that plays goes on when its recording begins, whatever was locke
   reindex();
   installPlay();
   setPlaying({ kind: "live", c: channel });
-  await C.gate!(play, channel);
+  await C.gate(play, channel);
   expect([play.mock.calls.length, asked, stop.mock.calls]).toEqual([1, [], []]);
   S.lock = [];
 });
@@ -268,7 +269,7 @@ test("a recording that a child's time has cut goes on where it was", async () =>
   const open = vi.fn(async () => {});
   globalThis.rec = { open } as unknown as typeof globalThis.rec;
   setPos(recordingAt(location.origin, file), 300, 3600);
-  C.playFile!(file, "Canal Piou");
+  C.playFile(file, "Canal Piou");
   await vi.waitFor(() => expect(open).toHaveBeenCalledOnce());
   Object.assign(S.o, { kidsMin: 1 });
   const over = pass(60);
@@ -340,8 +341,8 @@ test("an adult who stays up gives the code once", async () => {
     cfSkip: 0,
   });
   vi.useFakeTimers({ toFake: ["Date"], now: new Date(2026, 4, 12, 12) });
-  await C.gate!(play, film);
-  await C.gate!(play, film);
+  await C.gate(play, film);
+  await C.gate(play, film);
   expect([play.mock.calls.length, asked]).toEqual([
     2,
     ["Heure du coucher : code PIN pour continuer ce soir"],
@@ -349,7 +350,7 @@ test("an adult who stays up gives the code once", async () => {
   vi.useRealTimers();
   Object.assign(S.o, { curfew: false });
   // By day an adult's film starts with the key itself.
-  void C.gate!(play, film);
+  void C.gate(play, film);
   expect(play).toHaveBeenCalledTimes(3);
 });
 
@@ -358,9 +359,9 @@ test("a film that began without network ends when it turns out to be for older o
   const answers = [down, ...rated("16")];
   globalThis.appx = { webGet: async () => answers.shift()! };
   code = null;
-  const playVod = vi.fn((c: CatalogItem) => C.gate!(play, c));
+  const playVod = vi.fn((c: CatalogItem) => C.gate(play, c));
   Object.assign(C, { playVod });
-  await C.gate!(() => setPlaying({ kind: "film", c: film }), film);
+  await C.gate(() => setPlaying({ kind: "film", c: film }), film);
   expect(stop).not.toHaveBeenCalled();
   tell("minute");
   await vi.waitUntil(() => asked.length);

@@ -27,11 +27,11 @@ import { type Playing, playing, setPlaying } from "./state";
 declare module "../ctx" {
   interface TvCtx {
     /** Nothing may play by itself now: it is bedtime, or a child's time is over. */
-    barred?(): boolean;
+    barred(): boolean;
     /** Nor may this title while a child watches and it is made for older ones. That may take seconds to learn. */
-    suits?(c: CatalogItem): Promise<boolean>;
+    suits(c: CatalogItem): Promise<boolean>;
     /** Plays a file of the recorder, under the name of what was recorded. */
-    playFile?(file: string, name: string): void;
+    playFile(file: string, name: string): void;
   }
 }
 
@@ -80,10 +80,10 @@ async function timeUp(): Promise<void> {
 function goOn(was: Playing): void {
   const { kind, c } = was;
   if (kind === "live" && was.all) C.playMany?.(was.all, true);
-  else if (kind === "live" && !was.from && !D.byId.has(c.id)) C.playOther?.(c, 0, 0);
+  else if (kind === "live" && !was.from && !D.byId.has(c.id)) C.playOther(c, 0, 0);
   else if (kind === "live") C.playLive(c, [], was.from);
   else if (kind === "replay") C.playReplay(c, was.p, getPos(was.url)?.t);
-  else if (kind === "ep") C.resumeSeries?.(c, was.info);
+  else if (kind === "ep") C.resumeSeries(c, was.info);
   else if (c.url) C.playVod(c, getPos(c.url)?.t);
   else playFile(c.id, c.name);
 }
@@ -180,7 +180,7 @@ async function gate(play: () => void, c?: CatalogItem | null, file = false): Pro
   const isFile = file || recordingIn(location.origin, c?.url) !== undefined;
   if (isFile && (!(await mayFiles()) || isOver())) return;
   // A recording of it begins or ends: only the way to the picture changes.
-  if (c && C.playingLive?.()?.id === c.id) return play();
+  if (c && C.playingLive()?.id === c.id) return play();
   if (c && locked(c, file)) {
     await makeRoom();
     if (!(await unlock())) return;

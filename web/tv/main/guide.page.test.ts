@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, expect, inject, it, vi } from "vitest";
+import "../../../test/tvshell";
 import "../../css/tv.css";
 import { hear } from "../../js/changes";
 import { HOUR } from "../../js/lib/units";
@@ -38,14 +39,14 @@ beforeEach(() => {
 });
 
 it("opens a channel's programmes at the current one, with the past to see again above", async () => {
-  C.guide!(c);
+  C.guide(c);
   expect(selected()).toBe("d");
   press("up");
   press("ok");
   expect(C.playReplay).toHaveBeenCalledWith(c, D.E["une"]![2]);
   expect(depth()).toBe(1);
 
-  C.guide!(c);
+  C.guide(c);
   press("ok");
   expect(depth()).toBe(3);
   press("ok");
@@ -54,7 +55,7 @@ it("opens a channel's programmes at the current one, with the past to see again 
 });
 
 it("opens the guide of all channels once, however often it was asked for", async () => {
-  await Promise.all([C.openGrid!(), C.openGrid!()]);
+  await Promise.all([C.openGrid(), C.openGrid()]);
   expect(depth()).toBe(2);
   back();
 });
@@ -69,7 +70,7 @@ it("tells the user how loading and checking went", async () => {
   reindex();
   const told = vi.fn();
   hear("guide", told);
-  await C.loadGuide!(true);
+  await C.loadGuide(true);
   await says("Guide mis à jour (");
   expect(told).toHaveBeenCalledOnce();
 
@@ -83,9 +84,9 @@ it("tells the user how loading and checking went", async () => {
   expect([S.elast > 0, localStorage.getItem("vynEpgTry")]).toEqual([true, null]);
 
   S.eu = "http://127.0.0.1:9/guide.xml";
-  await C.loadGuide!(true);
+  await C.loadGuide(true);
   await says("Guide indisponible : serveur injoignable");
   D.E = {};
-  expect(await C.syncGuide!(true)).toBeNull();
+  expect(await C.syncGuide(true)).toBeNull();
   await says("Vérification impossible pour le moment");
 });

@@ -33,9 +33,9 @@ import { guarded, playing } from "./state";
 declare module "../ctx" {
   interface TvCtx {
     /** Loads the guides. `manual`: the user asked, and is told how it went. */
-    loadGuide?(manual?: boolean): Promise<void>;
+    loadGuide(manual?: boolean): Promise<void>;
     /** Compares the guide with the provider, and corrects it. An answer holds for 6 hours unless `force` is set. */
-    syncGuide?(manual?: boolean, force?: boolean): Promise<GuideCheck | null>;
+    syncGuide(manual?: boolean, force?: boolean): Promise<GuideCheck | null>;
   }
 }
 

@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
+import "../../../test/tvshell";
 import { item } from "../../../test/desktop";
 import { read } from "../../../test/read";
 import { setOpts } from "../../js/store";

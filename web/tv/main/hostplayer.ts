@@ -49,15 +49,16 @@ import { warmSoon } from "./upkeep";
 declare module "../ctx" {
   interface TvCtx {
     /** Why channels of a subscription cut, in words for the user; nothing when it can't be told. */
-    explainCut?(c: CatalogItem): Promise<string | null | undefined>;
+    explainCut(c: CatalogItem): Promise<string | null | undefined>;
     /** Starts the next film of the evening. False when there is none. */
-    nextOfEvening?(): boolean;
-    /** True when the recording of the programme was scheduled; absent without a recorder. */
+    nextOfEvening(): boolean;
+    /** True when the recording of the programme was scheduled. These three are absent without a recorder. */
     scheduleRec?(c: CatalogItem, p: Programme): boolean;
     unscheduleRec?(c: CatalogItem, p: Programme): void;
     isScheduled?(c: CatalogItem, p: Programme): boolean;
     /** The player was closed. */
-    watchEnded?(): void;
+    watchEnded(): void;
+    /** Absent on a host without an account. */
     syncSoon?(ms: number): void;
   }
 }
@@ -94,7 +95,7 @@ const seriesOf = (p: Playing | null) => (p?.kind === "ep" ? { sid: p.c.id } : un
 async function explainCut(): Promise<void> {
   const p = playing();
   if (p?.kind !== "live") return;
-  const msg = await C.explainCut?.(p.c);
+  const msg = await C.explainCut(p.c);
   if (msg && playing()?.c.id === p.c.id) tellPlayer({ note: true, msg });
 }
 
@@ -107,7 +108,7 @@ export function closed({ back = false } = {}): void {
   saveNow();
   C.syncSoon?.(3000);
   setPlaying(null);
-  C.watchEnded?.();
+  C.watchEnded();
   warmSoon(90_000);
   if (D.quick)
     setTimeout(() => {
@@ -134,7 +135,7 @@ async function renew(): Promise<void> {
   }
   if (playing() !== p) return;
   if (p.kind === "film") C.playVod(p.c, getPos(p.c.url ?? "")?.t);
-  else if (p.kind === "ep") void C.resumeSeries?.(p.c);
+  else if (p.kind === "ep") void C.resumeSeries(p.c);
   else if (p.kind === "replay") C.playReplay(p.c, p.p);
 }
 
@@ -163,16 +164,15 @@ const onEvent = onPlayer({
     // Its list is as old as the first channel: the lock may have closed, or bedtime begun.
     const c = D.byId.get(id);
     // A refresh has taken it out: it plays on.
-    if (!c && !C.barred?.() && !lockHook.active()) return;
+    if (!c && !C.barred() && !lockHook.active()) return;
     if (!c || !mayShow(c)) return shut();
-    if (C.barred?.()) return C.playLive(c, zapFrom(c));
+    if (C.barred()) return C.playLive(c, zapFrom(c));
     const p = playing();
     const was = p?.kind === "live" ? p : undefined;
     if (isMoved(c)) return C.playLive(c, zapped(), was?.from);
     setPlaying({ ...was, kind: "live", c });
     void setOpt("tvLast", id);
     addHist(c);
-    C.watched?.({ kind: "live", c });
   },
   async num({ n }) {
     if (D.quick && !(await wholeList())) return;
@@ -191,7 +191,7 @@ const onEvent = onPlayer({
     const p = playing();
     if (p?.kind === "ep" && opt("autoNext")) {
       if (nextEpisode(p)) return;
-    } else if (C.nextOfEvening?.()) return;
+    } else if (C.nextOfEvening()) return;
     globalThis.android?.stop();
   },
 });
@@ -314,7 +314,7 @@ export function installHostPlayer(): void {
   globalThis.__andGuideMenu = menuOf;
   globalThis.__andFav = (id) => {
     const on = toggleFav(id);
-    C.changedSoon?.();
+    C.changedSoon();
     return on;
   };
 }

@@ -6,10 +6,10 @@ import { closeLayers, current, stay, wholeList } from "./shell";
 
 declare module "../ctx" {
   interface TvCtx {
-    openGrid?(c?: CatalogItem): void;
+    openGrid(c?: CatalogItem): void;
 
     /** Closes the screensaver. False when none was shown. */
-    wake?(): boolean;
+    wake(): boolean;
   }
 }
 
@@ -59,16 +59,15 @@ async function dial(): Promise<void> {
   else toast(`Aucune chaîne n° ${shown}`, "warn");
 }
 
-/** True when there was something to do. */
-const optional = (f: (() => unknown) | undefined): boolean => {
-  if (!f) return false;
+/** Whatever is open makes room for it. */
+const instead = (f: () => unknown): boolean => {
   closeLayers();
   f();
   return true;
 };
 
 function guide(): boolean {
-  return optional(C.openGrid && (() => C.openGrid!(selected().c)));
+  return instead(() => C.openGrid(selected().c));
 }
 
 function record(): boolean {
@@ -79,11 +78,11 @@ function record(): boolean {
 }
 
 const KEYS = new Map<string, () => boolean>([
-  ["search", () => optional(C.quickSearch)],
+  ["search", () => instead(C.quickSearch)],
   [
     "voice",
     () => {
-      void C.voiceKey?.();
+      void C.voiceKey();
       return true;
     },
   ],
@@ -91,7 +90,7 @@ const KEYS = new Map<string, () => boolean>([
   ["green", guide],
   ["rec", record],
   ["red", record],
-  ["blue", () => optional(() => C.go("settings"))],
+  ["blue", () => instead(() => C.go("settings"))],
   [
     "menu",
     () => {
@@ -105,7 +104,7 @@ const KEYS = new Map<string, () => boolean>([
 /** The Back key of the remote. False when nothing is left to close: the host may offer to leave. */
 function backKey(): boolean {
   keyed();
-  if (C.wake?.() || stay()) return true;
+  if (C.wake() || stay()) return true;
   if (!dialling()) return back();
   hangUp();
   return true;

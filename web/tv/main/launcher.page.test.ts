@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import "../../../test/tvshell";
 import { tell } from "../../js/changes";
 import { newPin } from "../../js/lib/pin";
 import { MINUTE } from "../../js/lib/units";

@@ -30,7 +30,7 @@ import { guarded } from "./state";
 
 declare module "../ctx" {
   interface TvCtx {
-    /** Gives the host posters for its screensaver, and titles for its search. */
+    /** Gives the host posters for its screensaver, and titles for its search. Absent where it has no screensaver. */
     pushSaver?(): void;
   }
 }

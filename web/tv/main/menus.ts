@@ -18,22 +18,24 @@ declare module "../ctx" {
     liveMenu(c: CatalogItem, after?: () => void): Promise<void>;
     vodMenu(c: CatalogItem, after?: () => void): Promise<void>;
 
-    /* Entries of features that may be missing. What they change, they tell. */
-    catMenu?(type: string, category: { id: string; name: string; items: CatalogItem[] }): void;
-    hideItem?(c: CatalogItem): unknown;
+    /* Entries of features. What they change, they tell. */
+    catMenu(type: string, category: { id: string; name: string; items: CatalogItem[] }): void;
+    hideItem(c: CatalogItem): unknown;
     /** Programmes of one channel. */
-    guide?(c: CatalogItem): void;
+    guide(c: CatalogItem): void;
     /** Tells the user when a followed programme starts. */
-    sportTick?(): void;
+    sportTick(): void;
+    inQueue(id: string): boolean;
+    queueToggle(c: CatalogItem): void;
+    /* Absent without a recorder. */
     recToggle?(c: CatalogItem, askLength: boolean): Promise<unknown>;
     recPlan?(c: CatalogItem): void;
+    /* Absent where the host can't show several channels. */
     inMulti?(id: string): boolean;
     multiCount?(): number;
     multiToggle?(c: CatalogItem): unknown;
     multiOpen?(): void;
     multiClear?(): void;
-    inQueue?(id: string): boolean;
-    queueToggle?(c: CatalogItem): void;
   }
 }
 
@@ -73,7 +75,7 @@ const OUTSIDE: Entry = {
   when: ({ c }) => act.outside(c),
   label: "Ouvrir dans un autre lecteur",
   icon: "ext",
-  run: ({ c }) => C.gate?.(() => void act.openOutside(c), c),
+  run: ({ c }) => C.gate(() => void act.openOutside(c), c),
 };
 const RENAME: Entry = {
   label: "Renommer…",
@@ -85,11 +87,10 @@ const RENAME: Entry = {
 };
 const HIDDEN = { live: "cette chaîne", film: "ce film", serie: "cette série" };
 const HIDE: Entry = {
-  when: () => C.hideItem,
   label: ({ c }) => `Masquer ${HIDDEN[c.type ?? "live"]}`,
   more: () => (isShared() ? "Sur tous vos appareils · réversible" : "Réversible"),
   icon: "eyeoff",
-  run: ({ c }) => C.hideItem?.(c),
+  run: ({ c }) => C.hideItem(c),
   marks: true,
 };
 
@@ -100,7 +101,7 @@ const several = (): boolean => (C.multiCount?.() ?? 0) > 1;
 const CHANNEL: readonly Entry[] = [
   { label: "Regarder", icon: "play", run: ({ c }) => C.playLive(c, [c]) },
   {
-    when: ({ p }) => C.sportTick && p?.t,
+    when: ({ p }) => p?.t,
     label: ({ p }) => `${act.followed(p!.t) ? "Ne plus suivre" : "Suivre"} « ${p!.t} »`,
     more: "Prévenu à chaque diffusion, sur toutes vos chaînes",
     icon: "bell",
@@ -131,11 +132,10 @@ const CHANNEL: readonly Entry[] = [
   },
   LISTS,
   {
-    when: () => C.guide,
     label: ({ c }) => (c.arch ? "Programme TV et replay" : "Programme TV de la chaîne"),
     more: ({ c }) => (c.arch ? "Revoir les émissions des derniers jours" : ""),
     icon: "cal",
-    run: ({ c }) => C.guide?.(c),
+    run: ({ c }) => C.guide(c),
   },
   {
     label: "Associer au guide…",
@@ -189,11 +189,10 @@ const TITLE: readonly Entry[] = [
     marks: true,
   },
   {
-    when: () => C.queueToggle,
-    label: ({ c }) => (C.inQueue?.(c.id) ? "Retirer de « Ma soirée »" : "Ajouter à « Ma soirée »"),
+    label: ({ c }) => (C.inQueue(c.id) ? "Retirer de « Ma soirée »" : "Ajouter à « Ma soirée »"),
     more: "Films à enchaîner ce soir",
     icon: "list",
-    run: ({ c }) => C.queueToggle?.(c),
+    run: ({ c }) => C.queueToggle(c),
     marks: true,
   },
   OUTSIDE,

@@ -12,7 +12,10 @@ import { guarded, playing, setPlaying } from "./state";
 
 declare module "../ctx" {
   interface TvCtx {
-    /** Shows channels side by side, in the host's player. `again`: one of them was watched alone meanwhile. */
+    /**
+     * Shows channels side by side, in the host's player. `again`: one of them was watched alone meanwhile. Absent where
+     * the host can't.
+     */
     playMany?(channels: readonly CatalogItem[], again?: boolean): void;
   }
 }

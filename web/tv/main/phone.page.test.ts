@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import "../../../test/tvshell";
 import { MOST_CHANNELS } from "../../js/lib/remotelist";
 import { idbSetMany } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";

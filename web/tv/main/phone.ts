@@ -108,7 +108,7 @@ function goOn({ url, name = "", live, type, pos = 0, dur = 0, from }: HostEvents
     logo: "",
     tvg: "",
   };
-  C.playOther?.(other, at, dur);
+  C.playOther(other, at, dur);
 }
 
 async function takeFile(file: unknown): Promise<void> {
@@ -136,7 +136,7 @@ export function installPhone(): void {
   remote.onSearch?.(async ({ q }) => {
     if (!q) return;
     if (C.entering) await C.entering;
-    C.search?.(q.slice(0, 80));
+    C.search(q.slice(0, 80));
     // The player covers what was found.
     if (playing()) tellPlayer({ note: true, msg: "Recherche prête : Retour pour la voir" });
   });

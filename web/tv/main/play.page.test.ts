@@ -1,4 +1,5 @@
 import { beforeEach, expect, inject, test, vi } from "vitest";
+import "../../../test/tvshell";
 import { remote } from "../../../test/provider/remote";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { Android } from "../../js/types/host";
@@ -241,8 +242,8 @@ test("episodes that come late play once, and not when the viewer went back or wa
   await control.fail({ how: "slow", ms: 700, user: u });
   const begin = (n: number) => {
     const c = { ...series, id: `s${n}`, sid: String(samples.series + n) };
-    C.resumeSeries!(c);
-    C.resumeSeries!(c);
+    C.resumeSeries(c);
+    C.resumeSeries(c);
   };
   const waiting = () => $(".busy:not([inert])");
   const answers = async (n: number) => {
@@ -297,5 +298,5 @@ test("the player's events move a series on to its end, and each position belongs
   tell({ t: "ended", url: sent().item.url });
   expect(stop).toHaveBeenCalledOnce();
   tell({ t: "closed" });
-  expect(C.isPlaying!()).toBe(false);
+  expect(C.isPlaying()).toBe(false);
 });

@@ -43,12 +43,10 @@ import { type Playing, playing, setPlaying } from "./state";
 
 declare module "../ctx" {
   interface TvCtx {
-    /** Called when a title starts, for the record of what was watched. */
-    watched?(p: Playing): void;
     /** Curfew, screen time and age, before anything plays: it runs `play` when they allow it. */
-    gate?(play: () => void, c?: CatalogItem | null): void;
+    gate(play: () => void, c?: CatalogItem | null): void;
     /** Plays what the catalogue doesn't hold, as another device sent it. */
-    playOther?(c: CatalogItem, pos: number, dur: number): void;
+    playOther(c: CatalogItem, pos: number, dur: number): void;
   }
 }
 
@@ -149,7 +147,6 @@ function start(
 ): void {
   awaited = undefined;
   setPlaying(p);
-  C.watched?.(p);
   globalThis.__vynCinema = (p.kind === "film" || p.kind === "ep") && opt("tvCinema");
   const host = globalThis.android;
   hush();
@@ -171,7 +168,7 @@ export function playLive(
   forgetPreview();
   void setOpt("tvLast", c.id);
   addHist(c);
-  const watched = C.playingLive?.()?.id === c.id;
+  const watched = C.playingLive()?.id === c.id;
   start({ kind: "live", c, from }, `Lecture : ${nameOf(c)}`, () => {
     given = around(c, list, watched);
     const items = given.map(liveItem);
@@ -369,14 +366,13 @@ async function resumeSeries(c: CatalogItem, given?: SeriesInfo | null): Promise<
   }
 }
 
-/** Ends trailers before anything plays, and puts the checks of the parents, where these exist, before it. */
+/** Ends trailers before anything plays, and puts the checks of the parents before it. */
 export const gated =
   <I extends CatalogItem | null | undefined, A extends unknown[]>(play: (c: I, ...rest: A) => unknown) =>
   (c: I, ...rest: A): void => {
     stopTrailers();
     const run = () => void play(c, ...rest);
-    if (C.gate) C.gate(run, c);
-    else run();
+    C.gate(run, c);
   };
 
 export function installPlay(): void {

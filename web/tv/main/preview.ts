@@ -125,7 +125,7 @@ const preview: TvCtx["preview"] = (c, box, { mute = false } = {}) => {
   last = now;
   if (!opt("tvPreview") || !c || !box) return stop();
   if (left === lastKey()) return refuse(because);
-  if (C.barred?.()) return refuse("");
+  if (C.barred()) return refuse("");
   if (!opt("tvPreview4k") && UHD.test(c.name)) return refuse("uhd");
   if (taken(c, mute)) return refuse("busy");
   const [main, alt] = liveUrls(c);
@@ -138,7 +138,7 @@ function begin(c: CatalogItem, box: Element, main: string, alt: string, silent: 
   starting = undefined;
   const host = globalThis.VynAndroid;
   if (!host?.preview || !box.isConnected || document.hidden || !mine()) return;
-  if (depth() > 1 || C.isPlaying?.()) return;
+  if (depth() > 1 || C.isPlaying()) return;
   const { x, y, width: w, height: h } = box.getBoundingClientRect();
   const vol = silent || !opt("tvPreviewSound") ? 0 : 0.85;
   shown = { c, silent, mute: !vol };

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
+import "../../../test/tvshell";
 import "../../css/tv.css";
 import { MINUTE } from "../../js/lib/units";
 import { $, draw, html } from "../../js/util";
@@ -24,7 +25,7 @@ beforeEach(() => {
   base.focus("page");
   ok.mockClear();
   void setOpt("wxCity", "off");
-  C.wake!();
+  C.wake();
 });
 afterEach(() => setPlaying(null));
 
@@ -76,7 +77,7 @@ test("it stays away from films, and from who doesn't want it", () => {
   expect(covered()).toBe(false);
   vi.advanceTimersByTime(1.5 * MINUTE);
   expect(covered()).toBe(true);
-  C.wake!();
+  C.wake();
   void setOpt("tvSaver", "off");
   vi.advanceTimersByTime(60 * MINUTE);
   expect(covered()).toBe(false);

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import "../../../test/tvshell";
 import { read } from "../../../test/read";
 import { tell } from "../../js/changes";
 import { addStat, setOpt } from "../../js/store";

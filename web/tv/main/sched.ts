@@ -44,7 +44,7 @@ function watchedTime(): void {
 async function checkGuide(): Promise<void> {
   if (playing()) return;
   await calm(8000);
-  await C.syncGuide?.(false);
+  await C.syncGuide(false);
 }
 
 /** Old entries of the caches go, and the host's pictures, which it keeps without limit, start anew when too many. */
@@ -96,7 +96,7 @@ const TIMERS: readonly [ms: number, name: string, f: () => unknown][] = [
   [10_000, "temps de lecture", watchedTime],
   [10_000, "horloge", clock],
   [5000, "temps d'écran", screenTime],
-  [2 * MINUTE, "sport", () => C.sportTick?.()],
+  [2 * MINUTE, "sport", () => C.sportTick()],
   [6 * HOUR, "guide", checkGuide],
 ];
 

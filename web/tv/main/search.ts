@@ -5,9 +5,9 @@ import { current, getPage } from "./shell";
 declare module "../ctx" {
   interface TvCtx {
     /** Runs a search on the search screen. */
-    search?(q: string): void;
+    search(q: string): void;
     /** Starts a search at once, by voice or text, on the search screen. */
-    quickSearch?(): void;
+    quickSearch(): void;
   }
 }
 

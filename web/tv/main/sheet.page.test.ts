@@ -3,6 +3,7 @@ import "../../css/tv.css";
 import "../../css/tv/settings.css";
 import { afterEach, beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
 import { page } from "vitest/browser";
+import "../../../test/tvshell";
 import { visit } from "../../../test/outside/remote";
 import { read } from "../../../test/read";
 import { likeOf } from "../../common/titles/recs";

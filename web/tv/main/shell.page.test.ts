@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { cdp } from "vitest/browser";
+import "../../../test/tvshell";
 import "../../css/tv.css";
 import { read } from "../../../test/read";
 import { holdGuide } from "../../common/guide/programmes";
@@ -202,7 +203,7 @@ test("a child needs the code for the settings, for as long as it holds, and isn'
   given = false;
   newViewer();
   expect(id()).toBe("home");
-  C.settingsLocked = undefined;
+  C.settingsLocked = () => false;
 });
 
 test("what was drawn without a catalogue is never seen with one", async () => {

@@ -14,9 +14,9 @@ import { logErr, playing } from "./state";
 declare module "../ctx" {
   interface TvCtx {
     /** Who watches needs the parental code for the settings, and hasn't given it lately. */
-    settingsLocked?(): boolean;
+    settingsLocked(): boolean;
     /** True once he did. */
-    openSettings?(): Promise<boolean>;
+    openSettings(): Promise<boolean>;
   }
 }
 
@@ -45,7 +45,7 @@ export const begun = (): boolean => !!(shown || next);
 /** What is known of a screen, when this device has it. */
 export const screenOf = (id: string): ScreenRecord | undefined => screens().find((s) => s.id === id);
 
-const closed = (id: string): boolean => !!screenOf(id)?.pin && !!C.settingsLocked?.();
+const closed = (id: string): boolean => !!screenOf(id)?.pin && C.settingsLocked();
 
 /** Somebody else watches. A child doesn't stay where only a code leads. */
 export function newViewer(): void {
@@ -143,7 +143,7 @@ export function go(name: string, enter = true): void {
   next = undefined;
   note("changement de page");
   if (closed(n)) {
-    if (enter) void C.openSettings?.().then((right) => right && go(n, enter));
+    if (enter) void C.openSettings().then((right) => right && go(n, enter));
     return;
   }
   if (D.quick && n !== "home") void D.loadFull?.();

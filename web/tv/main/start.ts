@@ -34,9 +34,9 @@ import { autoSrc, refreshing, warmSoon } from "./upkeep";
 declare module "../ctx" {
   interface TvCtx {
     /** Asks who watches, when several profiles exist and the user wants it. */
-    askProfile?(): Promise<unknown>;
+    askProfile(): Promise<unknown>;
     /** The first steps with a new subscription. */
-    wizard?(): void;
+    wizard(): void;
   }
 }
 
@@ -253,7 +253,7 @@ export async function start(): Promise<void> {
   if (opt("askProfile") && profiles().length > 1) {
     dropBoot();
     const last = curId();
-    await guarded("profils", () => C.askProfile?.());
+    await guarded("profils", () => C.askProfile());
     // Where somebody else was is no place to go on.
     if (curId() !== last) localStorage.removeItem(NOTE_KEY);
     add("bProfile", performance.now() - asked);
@@ -296,7 +296,7 @@ export async function start(): Promise<void> {
   later(45_000, "guide", async () => {
     await D.epgReady;
     await calm(5000);
-    await C.syncGuide?.(false);
+    await C.syncGuide(false);
   });
   const refresh = inCalm(5000, () => autoSrc(S.ch.length ? 6 * HOUR : 0));
   setInterval(() => !refreshing() && !!S.srcs.length && refresh(), 15 * MINUTE);

@@ -42,7 +42,7 @@ export async function autoSrc(age: number): Promise<void> {
         if (!wanted()) continue;
         toast(`« ${srcLabel(src)} » indisponible : ${(e as Error).message}`, "err", 6000);
         // Only the user can give a lost password back.
-        if ((e as Refusal).why === "password" && isFree() && !C.settingsLocked?.()) mend(src, "password");
+        if ((e as Refusal).why === "password" && isFree() && !C.settingsLocked()) mend(src, "password");
       }
     }
   } finally {

@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
+import "../../../test/tvshell";
 import "../../css/tv.css";
 import { read } from "../../../test/read";
 import type { CatalogItem, ItemType } from "../../js/types/catalog";
@@ -85,20 +86,20 @@ test("what was heard is played, opened or shown when only one thing is called li
   expect(C.details).toHaveBeenCalledWith(expect.objectContaining({ name: film.name }));
   expect([stop.mock.calls.length, depth()]).toEqual([1, 1]);
 
-  C.voiceGo!("les comédies");
+  C.voiceGo("les comédies");
   await vi.waitUntil(() => read($(".page.vis .cats"))?.includes("Genre : Comédie"));
   expect(current()?.id).toBe("film");
 
   // Two languages: the user chooses.
   C.search = vi.fn();
-  C.voiceGo!("la chaîne infos");
+  C.voiceGo("la chaîne infos");
   expect(C.search).toHaveBeenCalledWith("infos");
   expect(C.playLive).toHaveBeenCalledOnce();
 });
 
 test("Back stops the listening, which ends when the host answers, without a word", async () => {
   const before = message();
-  void C.voiceKey!();
+  void C.voiceKey();
   globalThis.__andBack!();
   expect(host.voiceStop).toHaveBeenCalledOnce();
   expect(depth()).toBe(2);
@@ -106,7 +107,7 @@ test("Back stops the listening, which ends when the host answers, without a word
   await vi.waitUntil(() => depth() === 1);
   expect(message()).toBe(before);
 
-  void C.voiceKey!();
+  void C.voiceKey();
   host.answer({ ok: false, error: "pas de réseau" });
   await vi.waitUntil(() => message() === "Recherche vocale : pas de réseau");
 });
@@ -116,7 +117,7 @@ test("nothing leads past the question who watches, by no key and no word", async
   C.entering = new Promise<void>((done) => (answer = done));
   pushLayer(new Layer("", html``));
   for (const key of ["blue", "search", "guide", "voice"]) globalThis.__tvKey(key, 0);
-  const heard = C.voiceGo!("le phare");
+  const heard = C.voiceGo("le phare");
   expect([depth(), current()?.id]).toEqual([2, "live"]);
   expect(C.details).not.toHaveBeenCalled();
   C.entering = undefined;
@@ -159,7 +160,7 @@ test.each([
   reindex();
   if (said === "Mets La un") S.ren = {};
   C.search = vi.fn();
-  await C.voiceGo!(said);
+  await C.voiceGo(said);
   const [[found] = []] = [...vi.mocked(C.playLive).mock.calls, ...vi.mocked(C.details).mock.calls];
   expect(found?.name ?? vi.mocked(C.search).mock.calls[0]?.[0]).toBe(name);
 });

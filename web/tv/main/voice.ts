@@ -16,9 +16,9 @@ import { guarded } from "./state";
 declare module "../ctx" {
   interface TvCtx {
     /** Listens, then does what was said. */
-    voiceKey?(): Promise<void>;
+    voiceKey(): Promise<void>;
     /** Does what was said. `fromPlayer`: over the host's player, which then makes room. */
-    voiceGo?(text: string, fromPlayer?: boolean): Promise<void>;
+    voiceGo(text: string, fromPlayer?: boolean): Promise<void>;
   }
 }
 
@@ -85,18 +85,15 @@ async function voiceGo(text: string, fromPlayer = false): Promise<void> {
   const titles = [...of("film"), ...of("serie")];
   // Titles in other scripts can't be compared: each stands for itself.
   const title = channels.length ? undefined : single(titles, (c) => vodKeyOf(c) || c.id);
-  if (title || C.search) makeRoom();
+  makeRoom();
   if (title) C.details(title);
-  else if (C.search) C.search(query);
-  else if (channels.length || titles.length)
-    toast(`Plusieurs titres s'appellent « ${query} » : dites aussi « film », « série » ou la langue`, "warn");
-  else toast(`Rien ne s'appelle « ${query} »`, "warn");
+  else C.search(query);
 }
 
 async function voiceKey(): Promise<void> {
   if (!globalThis.appx?.voice) return toast("Recherche vocale indisponible sur cet appareil", "warn");
   const result = await listen();
-  if (result.ok && result.text) await C.voiceGo?.(result.text);
+  if (result.ok && result.text) await C.voiceGo(result.text);
   else voiceErr(result);
 }
 

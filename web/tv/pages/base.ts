@@ -118,7 +118,7 @@ export abstract class OnAir extends Page {
   override async tick(): Promise<void> {
     // Not under the fingers of a user who steps through the rows.
     await whenIdle(800);
-    if (isTop(this) && !C.isPlaying?.()) this.refresh();
+    if (isTop(this) && !C.isPlaying()) this.refresh();
   }
 }
 

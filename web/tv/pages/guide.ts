@@ -23,7 +23,7 @@ export class GuidePage extends OnAir {
     const bar = make(html`<div class="sbar">${wideButton("cal", "Ouvrir le guide complet", more)}</div>`);
     const el = document.createElement("div");
     this.el.append(bar, el);
-    this.zone("bar", new Menu(bar, { dir: "h", scroll: false, ok: () => C.openGrid?.() }));
+    this.zone("bar", new Menu(bar, { dir: "h", scroll: false, ok: () => C.openGrid() }));
     this.rows = this.zone("rows", new Rows(el));
     this.links["bar"] = { left: "rail", down: "rows" };
     this.links["rows"] = { left: "rail", up: "bar" };

@@ -27,7 +27,8 @@ import { byName, type CategoryEntry, elsewhere, LSORT_L, placeOf, SortedLists } 
 
 declare module "../ctx" {
   interface TvCtx {
-    /** Shows a channel as selected on the live screen. */
+    /* Absent until the live screen is first shown. */
+    /** Shows a channel as selected there. */
     selectLive?(c: CatalogItem): void;
     /** What the host tells of the preview: "playing" or "error"; "uhd" or "busy" when it was not even tried. */
     pvState?(state: string): void;
@@ -119,7 +120,7 @@ export class Live extends Columns {
           if (g.id === "@sort") void this.sortMenu();
           else this.focus("chans");
         },
-        menu: (_, g) => void (g.id === "@sort" ? this.sortMenu() : C.catMenu?.("live", g)),
+        menu: (_, g) => void (g.id === "@sort" ? this.sortMenu() : C.catMenu("live", g)),
       }),
     );
 
@@ -295,7 +296,7 @@ export class Live extends Columns {
     cancelAnimationFrame(this.frame);
     clearTimeout(this.carding);
     clearTimeout(this.asking);
-    C.previewHold?.();
+    C.previewHold();
     this.carding = setTimeout(
       () => {
         this.frame = requestAnimationFrame(() => this.info());
@@ -443,7 +444,7 @@ export class Live extends Columns {
     if (!this.el.classList.contains("vis")) return this.pvStop();
     // A menu is soon over. Whatever else opens has the picture ended.
     $(":scope > .pvw", this.inf)?.classList.remove("ok", "wait", "err");
-    C.previewHold?.(true);
+    C.previewHold(true);
   }
 
   /** Selects a channel, in its own category when the one shown doesn't have it. */
@@ -467,7 +468,7 @@ export class Live extends Columns {
     if (!this.list.length) return;
     // Not under the fingers of a user who steps through the list.
     await whenIdle(800);
-    if (!isTop(this) || C.isPlaying?.()) return;
+    if (!isTop(this) || C.isPlaying()) return;
     this.ch.redraw();
     this.info();
   }

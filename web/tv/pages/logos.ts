@@ -11,7 +11,7 @@ export async function prepareLogos(): Promise<void> {
   await calm(6000);
   const first: CatalogItem[] = [...favs("live"), ...recentLive(), ...D.live.slice(0, 80)];
   const logos = [...new Set(first.map((c) => c.logo).filter(Boolean))].slice(0, 120);
-  for (let i = 0; i < logos.length && !C.isPlaying?.(); i += 4) {
+  for (let i = 0; i < logos.length && !C.isPlaying(); i += 4) {
     await Promise.all(
       logos.slice(i, i + 4).map(
         (url) =>

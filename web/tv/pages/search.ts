@@ -10,7 +10,7 @@ import { D, epgSearch, opt, recent, search, setOpt } from "../data";
 import { KEYS } from "../press";
 import { curId } from "../profiles";
 import { input, lastKey, Menu, type RowSpec, Rows } from "../ui";
-import { cleanSpoken, listen, voiceErr } from "../voice";
+import { listen, voiceErr } from "../voice";
 import { Page } from "./base";
 import { itemRow, progCard, progKey, titlesOf, wideButton } from "./shared";
 
@@ -109,8 +109,7 @@ export class Search extends Page {
     const answer = await listen();
     if (!answer.ok || !answer.text) return !voiceErr(answer);
     // A channel that was named plays, a title opens. All the rest comes back here.
-    if (C.voiceGo) await C.voiceGo(answer.text);
-    else await this.find(cleanSpoken(answer.text));
+    await C.voiceGo(answer.text);
     return true;
   }
 

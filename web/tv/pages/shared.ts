@@ -3,7 +3,6 @@ import { isLive } from "../../js/lib/itemrules";
 import { shortDayName } from "../../js/lib/locale";
 import { hold } from "../../js/lib/objects";
 import { finish } from "../../js/lib/steps";
-import { ofGenre } from "../../js/lib/vodgenre";
 import { inTurns } from "../../js/pacing";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { ChannelProgramme, Programme } from "../../js/types/guide";
@@ -16,8 +15,8 @@ import { type RowSpec, working } from "../ui";
 
 declare module "../ctx" {
   interface TvCtx {
-    /** Popular titles of a genre first, where recommendations exist. */
-    genreTitles?(genre: string, items: readonly CatalogItem[]): Promise<CatalogItem[]>;
+    /** The titles of a genre among these, popular ones first. */
+    genreTitles(genre: string, items: readonly CatalogItem[]): Promise<CatalogItem[]>;
   }
 }
 
@@ -185,10 +184,10 @@ export const progKey = ({ c, p }: ChannelProgramme): string => `${c.id}|${p.s}`;
 export const wideButton = (icon: string, title: Markup | string, text: string): Markup =>
   html`<div class="it">${ic(icon, 44)}<span><b>${title}</b><small>${text}</small></span></div>`;
 
-/** Titles of a genre, popular ones first where recommendations exist; none when they can't be had. */
+/** Titles of a genre, popular ones first; none when they can't be had. */
 export async function titlesOf(genre: string, items: readonly CatalogItem[]): Promise<CatalogItem[]> {
   try {
-    return (await C.genreTitles?.(genre, items)) ?? ofGenre(genre, items);
+    return await C.genreTitles(genre, items);
   } catch {
     return [];
   }

@@ -157,7 +157,7 @@ export class Vod extends Columns {
           if (g.id === "@gen") return this.genreMenu();
           this.focus("grid");
         },
-        menu: (_, g) => (ACTIONS.has(g.id) ? this.act(g) : void C.catMenu?.(type, g)),
+        menu: (_, g) => (ACTIONS.has(g.id) ? this.act(g) : void C.catMenu(type, g)),
       }),
     );
     this.gr = this.zone(

@@ -10,7 +10,10 @@ import { opt, S, saveNow } from "../data";
 
 declare module "../ctx" {
   interface TvCtx {
-    /** Gives what was done on this television the date of now: nobody does it later for a profile that is left. */
+    /**
+     * Gives what was done on this television the date of now: nobody does it later for a profile that is left. Absent on
+     * a host without an account.
+     */
     dateGestures?(): void;
   }
 }

@@ -119,7 +119,7 @@ export async function recRefresh(withLib = false): Promise<void> {
   }
   tell("recorder");
   // What was planned has begun under the picture.
-  const c = C.playingLive?.();
+  const c = C.playingLive();
   if (c && isShared(c.id) && begun.includes(c.id)) share(c);
 }
 
@@ -139,17 +139,17 @@ function stopPlaying(): void {
 
 /** Something else of the channel's subscription is watched. */
 function isBeside(c: CatalogItem): boolean {
-  const watched = C.playingLive?.();
-  return watched ? watched.id !== c.id && sourceId(watched) === sourceId(c) : !!C.isPlaying?.();
+  const watched = C.playingLive();
+  return watched ? watched.id !== c.id && sourceId(watched) === sourceId(c) : C.isPlaying();
 }
 
 const { complain, end, modeFor, tryBoth, warned } = streams({
   say,
   both: "Votre fournisseur accepte 2 flux sur ce boîtier : vous pouvez regarder une chaîne et en enregistrer une autre",
-  watched: () => C.playingLive?.(),
+  watched: () => C.playingLive(),
   limit: (c) => connLimit([srcOf(c)]),
   held(c) {
-    const watched = C.playingLive?.();
+    const watched = C.playingLive();
     return watched && isBeside(c) && !isShared(watched.id) ? heldWith(watched) : 0;
   },
   // By now the recording may have the connection to itself.
@@ -161,7 +161,7 @@ const { complain, end, modeFor, tryBoth, warned } = streams({
     ])),
   async stop(id) {
     if (!(await mayStop(id))) return false;
-    if (C.playingLive?.()?.id === id) stopPlaying();
+    if (C.playingLive()?.id === id) stopPlaying();
     return stopRec(id);
   },
   filesShut,
@@ -224,8 +224,8 @@ export async function recToggle(c: CatalogItem, askLen = false): Promise<void> {
   const length = await lengthFor(c, askLen);
   const mode = length && (await modeFor(c));
   if (!mode) return;
-  const before = C.curId?.();
-  if ((mode === "watch" || mode === "bg") && C.isPlaying?.()) {
+  const before = C.curId();
+  if ((mode === "watch" || mode === "bg") && C.isPlaying()) {
     stopPlaying();
     await new Promise((done) => setTimeout(done, 400));
   }
@@ -248,8 +248,8 @@ export async function recToggle(c: CatalogItem, askLen = false): Promise<void> {
   }
   // The start may have taken seconds, in which the viewer chose something else.
   // A player that was told to end may take a moment.
-  const free = !C.isPlaying?.() || C.curId?.() === before;
-  const stays = mode === "share" ? C.playingLive?.()?.id === c.id : mode === "watch" && free;
+  const free = !C.isPlaying() || C.curId() === before;
+  const stays = mode === "share" ? C.playingLive()?.id === c.id : mode === "watch" && free;
   if (stays) share(c);
   else if (mode === "try") void tryBoth(c);
   else say(`Enregistrement lancé : ${name} (jusqu'à ${hm(Date.now() + ms)})`, "ok", 5000);
@@ -270,9 +270,9 @@ function ended(end: HostEvents["rec:end"]): void {
     else say(`Rien n'a été enregistré : ${name}`, "err", 8000);
   };
   // Whoever watched the recording goes back to the channel itself, whose start would hide what was said before.
-  if (recorder().relay && C.playingLive?.()?.id === id)
+  if (recorder().relay && C.playingLive()?.id === id)
     setTimeout(() => {
-      const c = C.playingLive?.();
+      const c = C.playingLive();
       const claim = c?.id === id && claimOn(keyOf(id));
       if (claim) void stopFor(claim);
       else if (c?.id === id) C.playLive(c, [c]);
@@ -306,7 +306,7 @@ async function yieldTo(claim: Claim): Promise<void> {
   await recRefresh();
   // The short list of a start has few channels.
   const known = D.byId.get(claim.id);
-  if (C.reads?.().some((c) => !known || sourceId(c) === sourceId(known))) await stopFor(claim);
+  if (C.reads().some((c) => !known || sourceId(c) === sourceId(known))) await stopFor(claim);
 }
 
 // What the host's player asks

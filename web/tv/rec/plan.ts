@@ -58,7 +58,7 @@ export async function recProgram(c: CatalogItem, p: Programme): Promise<boolean>
 
 /** Asks before more is planned than there are connections. Under a picture nobody could answer. */
 async function agrees(c: CatalogItem, wish: Wish): Promise<boolean> {
-  const text = C.isPlaying?.() ? "" : conflict(REC.sched, c, wish, connLimit([srcOf(c)]));
+  const text = C.isPlaying() ? "" : conflict(REC.sched, c, wish, connLimit([srcOf(c)]));
   return !text || !!(await confirm("Conflit de connexions", text, "Programmer", "Annuler"));
 }
 

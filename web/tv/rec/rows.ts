@@ -164,7 +164,7 @@ function kept({ name, size: bytes, at }: LibraryFile): RecRow {
         ...(globalThis.rec?.open ? [{ l: "Regarder", icon: "play", v: "play" }] : []),
         { l: "Supprimer", icon: "trash", danger: true, v: "drop" },
       ]);
-      if (act === "play") return C.playFile?.(name, title);
+      if (act === "play") return C.playFile(name, title);
       if (act) await drop();
     },
     menu: drop,

@@ -65,7 +65,7 @@ export async function moreGuides(): Promise<void> {
   if (links === undefined) return;
   S.eu = links;
   saveNow();
-  if (links) void C.loadGuide?.(true);
+  if (links) void C.loadGuide(true);
 }
 
 // What was kept

@@ -1,5 +1,4 @@
 import type { Options } from "../../js/store";
-import { C } from "../ctx";
 import { connLimit, opt } from "../data";
 import { recOk } from "../rec";
 import { numbers, type Table } from "../settingrows";
@@ -54,7 +53,7 @@ export function playing(): Table {
       d: "La chaîne sélectionnée se lance en petit dans le panneau de droite",
       icon: "tv",
     },
-    C.sportTick && {
+    {
       l: "Mes équipes (alertes sport)",
       d: opt("sportTeams").join(", ") || "Aucune",
       icon: "bell",

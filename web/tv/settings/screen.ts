@@ -82,7 +82,7 @@ export class Settings extends Page {
     // The player changes some, and so may other devices.
     hear("option", () => {
       this.dirty = true;
-      requestAnimationFrame(() => this.dirty && isTop(this) && !C.isPlaying?.() && this.renew());
+      requestAnimationFrame(() => this.dirty && isTop(this) && !C.isPlaying() && this.renew());
     });
   }
 

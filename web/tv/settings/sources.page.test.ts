@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, inject, test, vi } from "vitest";
+import "../../../test/tvshell";
 import "../../css/tv.css";
 import { choose } from "../../../test/choose";
 import { remote } from "../../../test/provider/remote";
@@ -160,7 +161,7 @@ test("a page that another one has taken over from loads neither lists nor guides
   S.srcs = [{ id: "o", kind: "xt", name: "Salon", at: 0, h, u, p, on: true }];
   const act = async () => {
     await autoSrc(0);
-    await C.loadGuide!();
+    await C.loadGuide();
     return (await asked(u)).length > 0;
   };
   localStorage.setItem(`${KEY}.page`, "1.other");

@@ -196,7 +196,7 @@ export async function connect(entry: SourceEntry, failed?: (e: unknown) => void)
     wait.done();
     const n = { live: 0, film: 0, serie: 0 };
     for (const c of S.ch) if (sourceId(c) === src.id) n[c.type ?? "live"]++;
-    void C.loadGuide?.();
+    void C.loadGuide();
     const first = S.srcs.length === 1 && !entry.id;
     if (first && stays()) C.go(C.home());
     toast(
@@ -208,7 +208,7 @@ export async function connect(entry: SourceEntry, failed?: (e: unknown) => void)
     if (first && !opt("wizardDone"))
       void sleep(600)
         .then(freeMoment)
-        .then(() => C.wizard?.());
+        .then(() => C.wizard());
   } catch (e) {
     wait.done();
     // It went on in the background. What was typed is offered again all the same.

@@ -143,7 +143,7 @@ async function refreshSources(): Promise<void> {
   if (!errors.length) toast("Sources actualisées", "ok");
   else if (stays()) await info("Actualisation", html`${errors.map((e) => html`<p>${e}</p>`)}`);
   else toast(errors[0]!, "err", 6000);
-  void C.loadGuide?.();
+  void C.loadGuide();
 }
 
 const KINDS: Record<SourceKind, string> = { xt: "Xtream", m3u: "M3U", stk: "Portail MAG" };

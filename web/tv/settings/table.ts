@@ -60,13 +60,13 @@ function people(): Table {
       l: "Mon mois",
       d: "Ce que ce profil a regardé ce mois-ci (et le mois dernier)",
       icon: "chart",
-      ok: () => C.monthShow?.(),
+      ok: () => C.monthShow(),
     },
     {
       l: "Mon année sur Vyn TV",
       d: "Heures regardées, chaînes, films et séries préférés de ce profil",
       icon: "chart",
-      ok: () => C.recapShow?.(),
+      ok: () => C.recapShow(),
     },
     !kids() && {
       l: "Nouveau profil",
@@ -105,7 +105,7 @@ function guide(): Table {
       l: "Mettre à jour le guide",
       d: S.elast ? `Dernière mise à jour : ${dtFr(S.elast)}` : "Jamais chargé",
       icon: "refresh",
-      ok: () => C.loadGuide?.(true),
+      ok: () => C.loadGuide(true),
     },
     {
       l: "Guides XMLTV supplémentaires (plusieurs liens séparés par un espace)",
@@ -118,7 +118,7 @@ function guide(): Table {
       l: "Synchroniser le guide avec mon fournisseur",
       d: checked(),
       icon: "refresh",
-      ok: () => C.syncGuide?.(true),
+      ok: () => C.syncGuide(true),
     },
     {
       k: "epgOffset",

@@ -142,7 +142,7 @@ const way: Way = {
   shared({ reload }, { ord, rem }) {
     if (S.ord !== ord) reindex();
     if (S.rem !== rem) nativeSync();
-    if (reload) C.loadGuide?.();
+    if (reload) C.loadGuide();
   },
 };
 

@@ -29,4 +29,4 @@ export function bgTrailer(sheet: Layer, c: CatalogItem): BgTrailer | null {
 
 /** Before anything plays. */
 export const stopTrailers = (): void => behind?.stop();
-hear("minute", () => C.barred?.() && stopTrailers());
+hear("minute", () => C.barred() && stopTrailers());

@@ -29,9 +29,9 @@ export function trailersOf(c: CatalogItem): Promise<TrailerList> {
 
 /** Those that may play by themselves to whoever watches now. Nothing at bedtime, or of a title that isn't for him. */
 export async function ownTrailersOf(c: CatalogItem): Promise<TrailerList | undefined> {
-  if (C.barred?.()) return;
-  const [list, suits = true] = await Promise.all([trailersOf(c), C.suits?.(c)]);
-  return suits && !C.barred?.() ? list : undefined;
+  if (C.barred()) return;
+  const [list, suits = true] = await Promise.all([trailersOf(c), C.suits(c)]);
+  return suits && !C.barred() ? list : undefined;
 }
 
 /** What TMDB's service tells to those who have a key; else nothing is asked. It never rejects. */

@@ -76,7 +76,7 @@ class TrailerPlayer extends Layer {
     // It said that the trailer was being looked for.
     document.getElementById("toast")?.removeAttribute("class");
     // A phone or another device may start something meanwhile: there is one picture and one sound.
-    this.deaf = hear("playing", () => C.isPlaying?.() && popLayer(this));
+    this.deaf = hear("playing", () => C.isPlaying() && popLayer(this));
     this.load();
   }
   override hidden(): void {
@@ -176,9 +176,9 @@ class TrailerPlayer extends Layer {
   private go(step: 1 | -1): void {
     const { name, list, again } = this;
     // Bedtime has begun: an adult may go on, as with films.
-    if (C.barred?.()) {
+    if (C.barred()) {
       popLayer(this);
-      C.gate?.(() => trailerPlayer(name, list, again));
+      C.gate(() => trailerPlayer(name, list, again));
       return;
     }
     const { length } = list;
@@ -201,7 +201,7 @@ class TrailerPlayer extends Layer {
     const { trailer, list, k, frame } = this;
     const { time = 0, length = 0 } = frame ?? {};
     // Whoever watches presses nothing.
-    if (frame?.state === "playing") C.wake?.();
+    if (frame?.state === "playing") C.wake();
     const about = [versionOf(trailer), trailer.title, list.length > 1 && `${k + 1} / ${list.length}`];
     $(".sub", this.el)!.textContent = about.filter(Boolean).join("\u00a0 · \u00a0");
     $(".pos i i", this.el)!.style.transform = `scaleX(${length && Math.min(1, time / length)})`;

@@ -43,7 +43,7 @@ const others = (): MenuItem[] =>
       fn: () => void Profiles.switchTo(p.id),
     }));
 
-const account = (): MenuItem[] => later.Cloud.menuItems() ?? [];
+const account = (): MenuItem[] => later.Cloud.menuItems();
 
 const ROWS: readonly MenuRow<Element>[] = [
   { hdr: () => shownName(curProfile()) + (curProfile().kids ? " · enfant" : "") },

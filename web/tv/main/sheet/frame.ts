@@ -21,7 +21,7 @@ import { likeAsk, OPINIONS } from "./opinion";
 
 declare module "../../ctx" {
   interface TvCtx {
-    /** Offers another title than the one whose sheet opens next. */
+    /** Offers another title than the one whose sheet opens next; nothing when it wasn't proposed. */
     supNext?: (() => void) | null;
   }
 }
@@ -209,7 +209,7 @@ export abstract class Sheet extends Layer {
   private async search(): Promise<void> {
     toast("Recherche de la bande-annonce…");
     const list = await trailersOf(this.c);
-    if (!isTop(this) || C.isPlaying?.()) return;
+    if (!isTop(this) || C.isPlaying()) return;
     if (list.length) trailerPlayer(titleOf(this.c), list, () => this.search());
     else toast("Aucune bande-annonce trouvée", "warn");
   }

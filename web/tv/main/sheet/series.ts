@@ -113,7 +113,7 @@ class SeriesSheet extends Sheet {
 
   /** Pressed before the episodes are known, it starts as soon as they are. */
   private play(): void {
-    if (this.info) return C.resumeSeries?.(this.c, this.info);
+    if (this.info) return C.resumeSeries(this.c, this.info);
     if (this.wanted) return;
     this.wanted = true;
     this.refresh();
