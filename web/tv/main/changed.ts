@@ -7,7 +7,7 @@ import { D, S } from "../data";
 import type { Page } from "../pages";
 import { screens } from "../screens";
 import { depth, top } from "../ui";
-import { current, PAGES, redraw } from "./shell";
+import { current, PAGES } from "./shell";
 import { playing } from "./state";
 
 /** Something has changed since the screen in front was drawn. */
@@ -26,7 +26,7 @@ function update(): void {
 }
 
 function renew(page: Page): void {
-  redraw(page);
+  page.renew();
   const zone = page.z[page.cur];
   if (zone && !zone.can()) {
     const next = page.entryZone().find((name) => page.z[name]?.can()) ?? "rail";
@@ -76,7 +76,7 @@ async function letGo(): Promise<void> {
       // Newer ones came, with a run of their own: this one would keep the old ones in memory.
       if (followed !== now) return;
     } while (depth() > 1);
-    if (page.dirty && page !== current()) redraw(page);
+    if (page.dirty && page !== current()) page.renew();
   }
 }
 

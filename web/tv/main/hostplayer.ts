@@ -42,7 +42,7 @@ import { hasRoom, heldWith, isShared, programmeActs, recordedWith } from "../rec
 import { say } from "../say";
 import { keyed, toast } from "../ui";
 import { following, isMoved, redate, zapped } from "./play";
-import { current, selectLive, wholeList } from "./shell";
+import { current, wholeList } from "./shell";
 import { guarded, type Playing, playing, setPlaying } from "./state";
 import { warmSoon } from "./upkeep";
 
@@ -117,7 +117,7 @@ export function closed({ back = false } = {}): void {
   if (back && p?.kind === "live" && p.from) C.playMany?.(p.from, true);
   // Before the screens are drawn again: the preview then picks up the stream that is still open.
   else if (((p?.kind === "live" && !p.all) || p?.kind === "replay") && current()?.id === "live")
-    selectLive(p.c);
+    C.selectLive?.(p.c);
   C.changed();
 }
 

@@ -15,7 +15,7 @@ import { installChanged } from "./changed";
 import { installEvents } from "./events";
 import { installKeys } from "./keys";
 import { installSearch } from "./search";
-import { current, getPage, go, installShell, newViewer, PAGES, redraw } from "./shell";
+import { current, getPage, go, installShell, newViewer, PAGES } from "./shell";
 import { setPlaying } from "./state";
 
 const item = (id: string, type: "live" | "film", s = "a"): CatalogItem => ({
@@ -210,7 +210,7 @@ test("what was drawn without a catalogue is never seen with one", async () => {
   const films = await getPage("film");
   S.ch = [];
   C.changed();
-  redraw(films);
+  films.renew();
   S.ch = [item("f1", "film")];
   C.changed();
   go("film", false);

@@ -1,6 +1,6 @@
 import { hear, timesTold } from "../../js/changes";
 import { note } from "../../js/lib/perf";
-import type { CatalogItem } from "../../js/types/catalog";
+import { MINUTE } from "../../js/lib/units";
 import { draw, html, ic, mark, timeFr } from "../../js/util";
 import { C } from "../ctx";
 import { D, opt } from "../data";
@@ -24,6 +24,17 @@ declare global {
   var __vynPages: Record<string, Page>;
   var __vynGo: (page: string) => void;
 }
+
+/** The screen that Back ends on. Without a subscription it welcomes. */
+export const HOME = "home";
+
+/** So long the selection of the rail rests on a screen before that is shown, ms. */
+const CHOSEN = 260;
+/** A screen that is looked at from the rail is brought up to date later, when the keys rest; ms. */
+const LOOKED_AT = 650;
+const RESTS = 800;
+/** A small box gets back the memory of a screen that was left so long ago. */
+const LEFT = 2 * MINUTE;
 
 /** The screens that were built. */
 export const PAGES: Record<string, Page> = {};
@@ -49,11 +60,8 @@ const closed = (id: string): boolean => !!screenOf(id)?.pin && C.settingsLocked(
 
 /** Somebody else watches. A child doesn't stay where only a code leads. */
 export function newViewer(): void {
-  if (shown && closed(shown.id)) go(home());
+  if (shown && closed(shown.id)) go(HOME);
 }
-
-/** The screen that Back ends on. Without a subscription it welcomes. */
-export const home = (): string => "home";
 
 function buildRail(): void {
   const el = $("#rail")!;
@@ -71,7 +79,7 @@ function buildRail(): void {
       clearTimeout(moving);
       const id = item.dataset["s"]!;
       next = { id };
-      moving = setTimeout(go, 260, id, false);
+      moving = setTimeout(go, CHOSEN, id, false);
     },
     ok: (_, item) => go(item.dataset["s"]!),
   });
@@ -127,17 +135,13 @@ async function goLater(id: string, enter: boolean, page: Promise<Page>): Promise
     return;
   }
   toast("Cet écran ne s'ouvre pas : relancez Vyn TV", "err");
-  if (!shown && id !== home()) go(home());
+  if (!shown && id !== HOME) go(HOME);
 }
 
 // Going from one to the other
 
-export function redraw(page: Page): void {
-  page.renew();
-}
-
 export function go(name: string, enter = true): void {
-  const n = screenOf(name) ? name : home();
+  const n = screenOf(name) ? name : HOME;
   const { tip: hint } = screenOf(n)!;
   clearTimeout(moving);
   next = undefined;
@@ -146,7 +150,7 @@ export function go(name: string, enter = true): void {
     if (enter) void C.openSettings().then((right) => right && go(n, enter));
     return;
   }
-  if (D.quick && n !== "home") void D.loadFull?.();
+  if (D.quick && n !== HOME) void D.loadFull?.();
 
   const page = getPage(n);
   if (page instanceof Promise) return void goLater(n, enter, page);
@@ -176,28 +180,27 @@ function show(page: Page, enter: boolean): void {
   }
   page.el.classList.add("vis");
   clearTimeout(deferred);
-  if (page.dirty && (enter || !page.drawn)) redraw(page);
+  if (page.dirty && (enter || !page.drawn)) page.renew();
   else if (page.dirty)
     deferred = setTimeout(async () => {
-      await whenIdle(800);
-      if (page === shown && page.dirty) redraw(page);
-    }, 650);
+      await whenIdle(RESTS);
+      if (page === shown && page.dirty) page.renew();
+    }, LOOKED_AT);
   else if (page.minute !== timesTold("minute")) page.tick?.();
   setBase(page);
   document.body.dataset["page"] = page.id;
   for (const el of rail.list()) el.classList.toggle("cur", el.dataset["s"] === page.id);
 }
 
-/** A small box gets back the memory of a screen that was left two minutes ago. */
 function relLater(page: Page): void {
-  if (!lowMem() || page.id === "home") return;
+  if (!lowMem() || page.id === HOME) return;
   clearTimeout(releasing.get(page));
   releasing.set(
     page,
     setTimeout(() => {
       const over = top();
       if (page !== shown && !(over && page.el.contains(over.el))) page.release();
-    }, 120_000),
+    }, LEFT),
   );
 }
 
@@ -223,12 +226,9 @@ export function closeLayers(): void {
   for (let left = depth(); left > 1; left--) popLayer();
 }
 
-/** The live screen shows a channel as selected. */
-export const selectLive = (c: CatalogItem): void => C.selectLive?.(c);
-
 export function installShell(): void {
   buildRail();
-  Object.assign(C, { go, home, clock });
+  Object.assign(C, { go, home: () => HOME, clock });
   hear(["minute", "shown"], clock);
   hear("option", (k) => k === "tvClock" && clock());
   hooks.layer = ({ el }) => {

@@ -7,7 +7,7 @@ import { D, opt } from "../data";
 import { profiles, unlocked } from "../profiles";
 import { sizeFactor } from "../theme";
 import { $, depth, onAnyKey, whenIdle } from "../ui";
-import { current, home } from "./shell";
+import { current, HOME } from "./shell";
 import { playing } from "./state";
 
 /* The first screen as it was last seen, for the next start: see `lib/snapshot`. */
@@ -103,7 +103,7 @@ function saveSnap(): void {
   if (useless()) return localStorage.removeItem(SNAP_KEY);
   const page = current();
   const rail = $("#rail");
-  if (page?.id !== home() || !rail || depth() > 1 || playing() || unlocked() || $("#saver")) return;
+  if (page?.id !== HOME || !rail || depth() > 1 || playing() || unlocked() || $("#saver")) return;
   const beyond = edges();
   const html = still(rail, beyond) + still(page.el, beyond);
   if (html.length > MOST) return;

@@ -26,7 +26,7 @@ import { tip } from "../tips";
 import { $, depth, toast, top, whenIdle, working } from "../ui";
 import { allowed } from "./events";
 import { firstGuide } from "./guide";
-import { begun, current, getPage, go, home, PAGES, redraw, screenOf, selectLive } from "./shell";
+import { begun, current, getPage, go, HOME, PAGES, screenOf } from "./shell";
 import { dropSnap, installSnap } from "./snap";
 import { guarded, playing } from "./state";
 import { autoSrc, refreshing, warmSoon } from "./upkeep";
@@ -73,9 +73,9 @@ function resumeNote(): ResumeNote | undefined {
 /** Shows the first screen, with what belongs on it. */
 export async function firstScreen(): Promise<void> {
   const back = resumeNote();
-  if (!S.srcs.length) return go(home());
+  if (!S.srcs.length) return go(HOME);
   const last = opt("tvStart") === "last" ? allowed(opt("tvLast")) : undefined;
-  const first = back?.p ?? (last || opt("tvStart") === "live" ? "live" : home());
+  const first = back?.p ?? (last || opt("tvStart") === "live" ? "live" : HOME);
   await guarded("premier écran", () => getPage(first));
   go(first);
   if (back) {
@@ -89,7 +89,7 @@ export async function firstScreen(): Promise<void> {
         if (c && current()?.id === back.p && depth() === 1 && !playing()) C.details(c);
       }, 200);
   } else if (last) {
-    selectLive(last);
+    C.selectLive?.(last);
     setTimeout(
       unasked(() => playing() || C.playLive(last, zapFrom(last, [last]))),
       400,
@@ -200,7 +200,7 @@ async function prepareScreens(): Promise<void> {
       page.el.classList.add("prep");
       // The empty screen is laid out, and its lists learn their sizes.
       await nextPicture();
-      redraw(page);
+      page.renew();
       await sleep(400);
       page.el.classList.remove("prep");
     });
