@@ -4,7 +4,7 @@ import { type Places, reroute } from "../web/js/lib/reroute";
 import { openOutside } from "./desktop";
 import { type Home, sweep } from "./files";
 import { outside, userAgent, wayOut } from "./net";
-import { isAdrift, openConfig } from "./ops/config";
+import { lacksProxy, openConfig } from "./ops/config";
 import { openJournal } from "./ops/journal";
 import { openKey } from "./ops/secrets";
 import type { Face, Host } from "./room";
@@ -40,7 +40,7 @@ export function makeHost({ home, cookie, outside: places, ...core }: Core): Host
     // What runs over the old way ends in its own time.
     way?.close().catch(() => {});
     way = undefined;
-    if (isAdrift(c)) {
+    if (lacksProxy(c)) {
       journal.add(["Réglages illisibles, mis de côté : aucune connexion avant qu'une page donne les siens."]);
       return;
     }

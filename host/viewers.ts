@@ -4,7 +4,7 @@ import { accountOf } from "../web/js/lib/streams";
 
 /** Players of a list, or of a film that they have in advance, ask again within this time. */
 const NEXT = 12_000;
-/** Whoever goes on reading asks more often. */
+/** Requests are remembered for so long. Players of a list make the next one well before. */
 const KEPT = 60_000;
 
 interface Reading {
@@ -18,7 +18,7 @@ const accounts = new Map<string, Reading>();
 type Reader = string | object;
 let asked: { account: string; who: Reader; at: number }[] = [];
 
-/** `who` is about to ask for a stream. Several accounts are names of one. */
+/** `who` is about to ask for a stream. `names`: what its account is called, by a portal and in the address that this gave. */
 export function noteAsked(who: Reader, ...names: string[]): void {
   const at = performance.now();
   asked = [...asked.filter((a) => at - a.at < KEPT), ...names.map((account) => ({ account, who, at }))];
@@ -37,7 +37,7 @@ export function askedSince(who: Reader, ...names: string[]): Map<Reader, number[
 
 /** A player reads from here until `gone`. `title`: the address that names its account. Parts of a list rarely do. */
 export function watch(title: string, gone: AbortSignal): void {
-  // Some addresses carry a mark of their own each time.
+  // Some addresses carry another token each time: they would pile up.
   for (const known of accounts.keys()) if (!isWatched(known)) accounts.delete(known);
   const account = accountOf(title);
   const reading = accounts.get(account) ?? { open: 0, left: 0 };

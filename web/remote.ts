@@ -13,6 +13,7 @@ const STATE = 1500;
 const LIST = 10_000;
 /** What a command changed is there after so long, ms; a channel takes a little more. */
 const EFFECT = [250, 700];
+/** Bytes. */
 const MOST_SUBS = 2_000_000;
 
 const field = (id: string) => $<HTMLInputElement>(`#${id}`)!;
@@ -61,7 +62,7 @@ async function askState(): Promise<void> {
     drawState();
     if (locked(now) === isCovered) markRow();
     else drawList();
-    // The device gives its channels a moment after it was told that there are phones.
+    // The device hands its channels over only when it knows of a phone.
     if (!channels.length) void askList();
   } catch (e) {
     connected(false);
@@ -74,7 +75,7 @@ async function askState(): Promise<void> {
 /** Those that can be seen, and those that the device gave last. */
 let channels: RemoteChannel[] = [];
 let told = channels;
-/** Which list that is: the device says it before the phone reads it. */
+/** The `etag` of `told`: the same list isn't read twice. */
 let version = "";
 
 /** A list that moved under the finger would play another channel: it waits until none has been there for so long, ms. */

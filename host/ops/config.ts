@@ -3,11 +3,14 @@ import { type MakeRoom, map } from "../room";
 
 export type Settings = Readonly<Record<string, unknown>>;
 
-/** The user's way out isn't known: the settings were lost, and no page has told it since. */
-export const isAdrift = ({ lost, proxyMode, proxyHost }: Settings): boolean =>
+/** Whether the user's proxy is unknown: the settings were lost, and no page has told it since. */
+export const lacksProxy = ({ lost, proxyMode, proxyHost }: Settings): boolean =>
   !!lost && (proxyMode === undefined || proxyHost === undefined);
 
-/** The settings that the host owns, in one JSON file. `lost` stands in them from when they were, until a page gives its own. */
+/**
+ * The settings that the host owns, in one JSON file. `lost` marks those that couldn't be read, until a page has told the
+ * proxy again.
+ */
 export function openConfig(file: string) {
   const { found, lost } = readOwn(file, (text) => {
     const read: unknown = JSON.parse(text);
@@ -23,7 +26,7 @@ export function openConfig(file: string) {
     set(change: Record<string, unknown>): Promise<void> {
       const done = writing.then(async () => {
         const { lost, ...known } = { ...now, ...change };
-        const next = isAdrift({ lost, ...known }) ? { lost, ...known } : known;
+        const next = lacksProxy({ lost, ...known }) ? { lost, ...known } : known;
         await put(file, JSON.stringify(next, null, 2));
         now = next;
         for (const f of listeners) f(now);

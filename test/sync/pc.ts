@@ -1,7 +1,8 @@
 import { written } from "../../web/common/account/exchange/records";
+import { after, clock } from "../../web/js/lib/gestures";
 import { finish } from "../../web/js/lib/steps";
 import { docText, lacks, readDoc } from "../../web/js/lib/syncdoc";
-import { after, clock, isHidden } from "../../web/js/lib/synchide";
+import { isHidden } from "../../web/js/lib/synchide";
 import {
   edited,
   held,

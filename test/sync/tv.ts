@@ -1,7 +1,7 @@
 import { written } from "../../web/common/account/exchange/records";
+import { after, clock } from "../../web/js/lib/gestures";
 import { finish } from "../../web/js/lib/steps";
 import { docText, lacks, readDoc } from "../../web/js/lib/syncdoc";
-import { after, clock } from "../../web/js/lib/synchide";
 import type { CatalogItem, ItemType } from "../../web/js/types/catalog";
 import { DEF_PROFILE } from "../../web/tv/gconv";
 import { known, stamp, type TvRecords, type TvView, taking, wrote } from "../../web/tv/sync/records";

@@ -1,19 +1,20 @@
 import "./wizard.css";
 import { sync } from "./devices";
 import { type Country, countriesOf, NAMES } from "./lib/countries";
-import { THEMES } from "./lib/themes";
+import { LIGHT, THEMES } from "./lib/themes";
 import { setupPin } from "./profiles";
-import { S, save, setOpt } from "./store";
+import { S, setOpt } from "./store";
 import type { ItemType } from "./types/catalog";
 import type { Offered } from "./types/ctx";
 import { openDlg, toast } from "./ui";
 import { $, $$, count, draw, html, ic, type Markup, make, s } from "./util";
+import { wear } from "./wear";
 
 /* The first steps after the first source: which countries to keep, and which look. One press accepts what is proposed. */
 
 export { tagOfGroup } from "./lib/countries";
 
-type Shell = Pick<Offered, "applyAll" | "commit">;
+type Shell = Pick<Offered, "commit">;
 
 let shell: Shell;
 
@@ -50,34 +51,31 @@ const el = <E extends HTMLElement>(id: string): E => $<E>(`#${id}`)!;
 // The look
 
 interface Style {
-  name: string;
+  n: string;
   bg: string;
   tx: string;
   th: string;
+  acc?: string;
 }
 
 const STYLES: readonly Style[] = [
-  { name: "Nuit", bg: "#0e1322", tx: "#e8ebf5", th: "nuit" },
-  { name: "Noir intégral", bg: "#000000", tx: "#f2f2f2", th: "oled" },
-  { name: "Cinéma", bg: "#07070a", tx: "#f5f1e6", th: "cinema" },
-  { name: "Graphite", bg: "#121212", tx: "#ededeb", th: "graphite" },
-  { name: "Clair", bg: "#f4f1ec", tx: "#1d2433", th: "" },
+  { n: "Nuit", bg: "#0e1322", tx: "#e8ebf5", th: "nuit" },
+  { n: "Noir intégral", bg: "#000000", tx: "#f2f2f2", th: "oled" },
+  { n: "Cinéma", bg: "#07070a", tx: "#f5f1e6", th: "cinema" },
+  { n: "Graphite", bg: "#121212", tx: "#ededeb", th: "graphite" },
+  LIGHT[0],
 ];
-/** The accent that can be read on light paper. */
-const ON_LIGHT = "#e8590c";
 
-const swatch = ({ name, bg, tx, th }: Style, i: number): Markup => {
+const swatch = ({ n, bg, tx, th }: Style, i: number): Markup => {
   const panel = th ? THEMES[th]!.p2 : "#ffffff";
   const on = bg === S.bg;
-  return html`<button type="button" data-i="${i}" class="${on && "on"}" aria-pressed="${String(on)}" style="--wbg:${bg};--wtx:${tx};--wp:${panel}"><span><i></i><i></i></span>${name}</button>`;
+  return html`<button type="button" data-i="${i}" class="${on && "on"}" aria-pressed="${String(on)}" style="--wbg:${bg};--wtx:${tx};--wp:${panel}"><span><i></i><i></i></span>${n}</button>`;
 };
 
 const drawStyles = (): void => draw(el("wizT"), html`${STYLES.map(swatch)}`);
 
-function wear({ bg, tx, th }: Style, accent: string): void {
-  Object.assign(S, { bg, tx, th, acc: th ? accent : ON_LIGHT });
-  save();
-  shell.applyAll();
+function choose({ n: _, ...colours }: Style): void {
+  wear(colours);
   drawStyles();
 }
 
@@ -131,14 +129,13 @@ export function run(): void {
   const all = countries();
   const asks = all.length >= FEW;
   const first = proposed();
-  const accent = S.acc;
   el("wizC").hidden = el("wizSkip").hidden = !asks;
   el("wizOk").textContent = asks ? "Valider" : "C'est parti";
   draw(el("wizL"), html`${all.map((c) => country(c, first.includes(c.tag)))}`);
   drawStyles();
   el("wizT").addEventListener("click", (e) => {
     const i = (e.target as Element).closest<HTMLElement>("[data-i]")?.dataset["i"];
-    if (i) wear(STYLES[Number(i)]!, accent);
+    if (i) choose(STYLES[Number(i)]!);
   });
 
   const pin = el("wizPin");

@@ -1,7 +1,8 @@
+import { dateOf } from "../js/lib/gestures";
 import { bare, same, sameSet } from "../js/lib/objects";
 import { UNNAMED } from "../js/lib/profile";
 import { epIdOf } from "../js/lib/resume";
-import { applyLists, dateOf, hiddenKeys, legacyHg, parseG, TYPES, unflag } from "../js/lib/synchide";
+import { applyLists, hiddenKeys, legacyHg, parseG, TYPES, unflag } from "../js/lib/synchide";
 import { delocalize, type KeyIndex, localize, withKeys } from "../js/lib/synckeys";
 import { isForgotten, mergeAll, mergeNames, POS_MAX } from "../js/lib/syncmerge";
 import type { FavList, ItemId, ItemType } from "../js/types/catalog";

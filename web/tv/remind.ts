@@ -16,7 +16,7 @@ import type { Reminder } from "../js/types/state";
 import { sleep } from "../js/util";
 import { hm } from "./cards";
 import { C } from "./ctx";
-import { D, epgOf, nameOf, off, S, saveNow } from "./data";
+import { D, eo, epgOf, nameOf, S, saveNow } from "./data";
 import { say } from "./say";
 import { choose, depth, handsOff, toast, whenIdle } from "./ui";
 
@@ -163,7 +163,7 @@ const following = guideFollower();
 
 /** Moves reminders along with their programmes. The account's other devices do the same by their own guide. */
 function followGuide(): void {
-  const now = off();
+  const now = eo();
   const before = offset ?? now;
   offset = now;
   if (before === now) return;

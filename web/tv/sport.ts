@@ -6,7 +6,7 @@ import type { ChannelProgramme, Programme } from "../js/types/guide";
 import { atRest, isFree } from "./calm";
 import { hm } from "./cards";
 import { C } from "./ctx";
-import { D, nameOf, off, opt, rawEpg, zapFrom } from "./data";
+import { D, eo, nameOf, opt, rawEpg, zapFrom } from "./data";
 import { kids } from "./profiles";
 import { choose } from "./ui";
 
@@ -22,7 +22,7 @@ const busy = (): boolean => atRest() || !isFree();
 async function next(): Promise<ChannelProgramme | undefined> {
   const wanted = names([...opt("sportTeams"), ...opt("progFav")]);
   if (!wanted.length || busy()) return undefined;
-  const found = await inTurns(startingNow(D.live, rawEpg, wanted, guideTime(Date.now(), off())));
+  const found = await inTurns(startingNow(D.live, rawEpg, wanted, guideTime(Date.now(), eo())));
   return found.find(({ c, p }) => !told.has(`${c.id}|${p.s}`) && (!kids() || kidsContent(c)));
 }
 
@@ -36,7 +36,7 @@ export async function sportTick(): Promise<void> {
   if (!found || busy()) return;
   const { c, p } = found;
   told.add(`${c.id}|${p.s}`);
-  const start = shownTime(p.s, off());
+  const start = shownTime(p.s, eo());
   const match = isMatch(p);
   const watch = await choose(
     `${match ? "⚽" : "🔔"}  ${p.t}`,

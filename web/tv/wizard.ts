@@ -1,6 +1,6 @@
 import { countriesOf, NAMES } from "../js/lib/countries";
+import { TYPES } from "../js/lib/itemrules";
 import { setOpts } from "../js/store";
-import type { ItemType } from "../js/types/catalog";
 import { count, s } from "../js/util";
 import { D, opt, saveNow, setHidden, setOpt } from "./data";
 import { tickList } from "./pick";
@@ -9,7 +9,6 @@ import { choose, toast } from "./ui";
 
 /* The first steps with a new subscription: few questions, each of which OK answers. */
 
-const TYPES: readonly ItemType[] = ["live", "film", "serie"];
 /** Fewer countries need no choice, and nobody reads through more. */
 const FEW = 3;
 const MOST = 20;

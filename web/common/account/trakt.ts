@@ -4,6 +4,7 @@ import { keepNewest } from "../../js/lib/cachegc";
 import { inLater, LATER, toggleLater } from "../../js/lib/later";
 import { vodKey, vodKeyOf } from "../../js/lib/names";
 import { itemKey } from "../../js/lib/sources";
+import { SEP } from "../../js/lib/synckeys";
 import {
   addHistory,
   type DeviceCode,
@@ -188,7 +189,7 @@ export async function importList(
   const marks = opt("gDated") ? opt("gLi") : S.li;
   const since = got[profile] ? opt("traktImp") : 0;
   const isOut = (c: CatalogItem) => {
-    const mark = marks?.[`${LATER}\u0001${itemKey(c, S.srcs)}`];
+    const mark = marks?.[`${LATER}${SEP}${itemKey(c, S.srcs)}`];
     return mark?.[0] === 0 && mark[1] > since;
   };
   const fresh = found.filter((c) => !inLater(S, c.id) && (byHand || !(known.has(titleOf(c)) || isOut(c))));

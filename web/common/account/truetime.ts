@@ -1,5 +1,5 @@
+import { FIRST_DATE } from "../../js/lib/gestures";
 import { mendDates } from "../../js/lib/syncdoc";
-import { FIRST_DATE } from "../../js/lib/synchide";
 import { MINUTE } from "../../js/lib/units";
 import { opt } from "../../js/store";
 import type { SyncDoc } from "../../js/types/sync";

@@ -1,5 +1,5 @@
+import { dateOf } from "../../js/lib/gestures";
 import { itemKey } from "../../js/lib/sources";
-import { dateOf } from "../../js/lib/synchide";
 import { gestureAt, S } from "../../js/store";
 import type { ItemId } from "../../js/types/catalog";
 import type { DatedMarks } from "../../js/types/state";

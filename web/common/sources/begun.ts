@@ -1,6 +1,6 @@
 import { keepNewest } from "../../js/lib/cachegc";
+import { after } from "../../js/lib/gestures";
 import { bare } from "../../js/lib/objects";
-import { after } from "../../js/lib/synchide";
 import { DEL_MAX } from "../../js/lib/syncmerge";
 import { TextMap } from "../../js/lib/textmap";
 import { opt, posChanged, S } from "../../js/store";

@@ -17,6 +17,7 @@ export function calledSo(query: string): (title: Title) => boolean {
 }
 
 const CALLED_SO = -1;
+/** Farther than any level of `makeMatcher`. */
 const FAR = 9;
 
 function distance({ query, items }: Written): number {

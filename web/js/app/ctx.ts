@@ -25,8 +25,8 @@ export type Ctx = StoreSlice<Options, Kept> &
  */
 export const ctx = {} as Ctx;
 
-/** For a feature that adds members. */
+/** For `app/offer` and `app/titles`, which fill it. */
 export const provide = (slice: Partial<Ctx>): Partial<Ctx> => fill<Partial<Ctx>>(ctx, slice);
 
-/** What the features offer each other, and the shell. */
+/** The same, as the files of the shell ask it for what features do. */
 export const later: LaterSlice & KnownSlice = ctx;

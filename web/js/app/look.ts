@@ -1,6 +1,6 @@
 import { hear, tell } from "../changes";
 import { blend } from "../lib/color";
-import { THEMES } from "../lib/themes";
+import { LIGHT, themeOf } from "../lib/themes";
 import { BOOT } from "../safemode";
 import { opt, S } from "../store";
 import { lum, onColor } from "../util";
@@ -31,7 +31,7 @@ function dayTheme(): boolean {
   return choice === "system" ? systemLight.matches : choice === "hours" && hour >= 7 && hour < 19;
 }
 
-const day = { bg: "#f4f1ec", tx: "#1d2433" };
+const [day] = LIGHT;
 
 /** Body classes, each with the test that sets it. `lite` comes with two of them. */
 const CLASSES: Record<string, (s: { light: boolean; lite: boolean; safe: boolean }) => boolean> = {
@@ -65,8 +65,7 @@ export function applyLook(): void {
   const root = document.documentElement;
   const isDay = dayTheme();
   const { bg, tx } = isDay ? day : S;
-  const theme =
-    !isDay && S.th && Object.hasOwn(THEMES, S.th) ? THEMES[S.th as keyof typeof THEMES] : undefined;
+  const theme = isDay ? undefined : themeOf(S.th);
   // Panels go with their theme's background: one changed by hand has none.
   const panels = theme?.bg === bg ? theme : undefined;
   const px = (n: number) => `${n}px`;

@@ -1,6 +1,6 @@
 import type { DeviceKind, DeviceRecord, SeenEntry } from "../types/sync";
+import { dateOf, isAhead } from "./gestures";
 import { bare, isBag, same } from "./objects";
-import { dateOf, isAhead } from "./synchide";
 import { DAY, HOUR } from "./units";
 
 /* The devices of an account: which can be reached on the local network, and which were there lately. */

@@ -55,7 +55,10 @@ export interface Warmer {
   stop(): Promise<void>;
 }
 
-/** Hands a plan to the host in chunks, each once the page is calm, until a video plays or the host refuses. */
+/**
+ * Hands a plan to the host in chunks, each once the page is calm, until a newer plan comes or the host refuses. `playing`
+ * ends it too, for a host that doesn't go slower by itself while a video plays.
+ */
 export function createWarmer(o: {
   send: (list: string[]) => unknown;
   idle: () => Promise<unknown>;

@@ -1,5 +1,7 @@
-import type { CatalogItem, ItemId } from "../types/catalog";
+import type { CatalogItem, ItemId, ItemType } from "../types/catalog";
 import type { Programme } from "../types/guide";
+
+export const TYPES: readonly ItemType[] = ["live", "film", "serie"];
 
 /** An item without a type is a channel. */
 export const isLive = (c: Pick<CatalogItem, "type">): boolean => !c.type || c.type === "live";

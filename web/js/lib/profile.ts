@@ -1,5 +1,5 @@
 import type { ParkedProfile, Profile } from "../types/state";
-import { after, dateOf, without } from "./synchide";
+import { after, dateOf, without } from "./gestures";
 import { asIs } from "./translate";
 
 /** The colours behind names and avatars, given out in turn. */

@@ -1,9 +1,10 @@
 import type { HistoryEntry, ResumePoint } from "../types/playback";
 import type { DatedMarks, ListItems, ListNames, RenameMarks } from "../types/state";
 import type { DatedValue, ProfileData, SharedData, SyncDoc } from "../types/sync";
+import { after } from "./gestures";
 import { bare } from "./objects";
 import { profilesBack } from "./profile";
-import { after, hiddenKeys, listAlive } from "./synchide";
+import { hiddenKeys, listAlive } from "./synchide";
 import { inTermsOf } from "./synckeys";
 import { ALL, isForgotten, mergeProfile } from "./syncmerge";
 import { alive, mergeShared, VALUES } from "./syncshared";

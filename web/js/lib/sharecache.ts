@@ -1,6 +1,6 @@
 import type { SharedCache } from "../types/sync";
+import { dateOf } from "./gestures";
 import { bare, isBag } from "./objects";
-import { dateOf } from "./synchide";
 import { DAY } from "./units";
 
 /* What one device searched for, trailers and original titles, spares the others the search. */

@@ -3,9 +3,9 @@ import type { GuideOffset } from "../types/guide";
 import type { Reminder } from "../types/state";
 import type { DatedValue, Parental, PortableKey, SharedData, SourceFields, SourceMark } from "../types/sync";
 import { guideTime, shownTime } from "./epg";
+import { dateOf } from "./gestures";
 import { type Bag, bare, same } from "./objects";
 import { maskUrl } from "./redact";
-import { dateOf } from "./synchide";
 import { hostOf, type KeyIndex, keysOf, presentId, receivedIds, remembering, sentIds } from "./synckeys";
 import {
   accountTag,

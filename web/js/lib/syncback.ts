@@ -1,6 +1,6 @@
 import type { ProfileData, SharedData } from "../types/sync";
+import { after, newest, overlay } from "./gestures";
 import { bare } from "./objects";
-import { after, newest, overlay } from "./synchide";
 import { alive } from "./syncshared";
 
 /*

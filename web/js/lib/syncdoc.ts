@@ -1,12 +1,12 @@
 import type { FavList } from "../types/catalog";
 import type { Profile } from "../types/state";
 import type { ProfileData, Profiles, SyncDoc } from "../types/sync";
+import { dateOf, isAhead, isPast, without } from "./gestures";
 import { type Bag, bare, isBag } from "./objects";
 import { packDoc, unpackDoc } from "./packkeys";
 import { entryText } from "./profile";
 import { isText, soundList, soundProfiles } from "./soundrecords";
 import { finish } from "./steps";
-import { dateOf, isAhead, isPast, without } from "./synchide";
 import { tells } from "./synckeys";
 import { adds } from "./syncmerge";
 import { DAY } from "./units";

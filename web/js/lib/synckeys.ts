@@ -215,7 +215,7 @@ export interface KeyMarks {
   renK?: RenameMarks;
 }
 /** Between a list and the key of an item in it. */
-const SEP = "\u0001";
+export const SEP = "\u0001";
 const BY_KEY = ["hidAt", "shwAt", "histDel", "li", "renK"] as const satisfies readonly (keyof KeyMarks)[];
 
 /** Keys that may be others on each device: those made of an address may have a token, the others have the first name seen. */

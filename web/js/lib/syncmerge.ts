@@ -3,19 +3,10 @@ import type { HistoryEntry, ResumePoint } from "../types/playback";
 import type { DatedMarks, ListNames, Profile, RenameMarks } from "../types/state";
 import type { ProfileData, Profiles } from "../types/sync";
 import { keepNewest } from "./cachegc";
+import { dateOf, isPast, newest, overlay, without } from "./gestures";
 import { bare } from "./objects";
 import { goneProfiles } from "./profile";
-import {
-  dateOf,
-  isPast,
-  legacyHg,
-  mergeLists,
-  mergeMarks,
-  mergeRen,
-  newest,
-  overlay,
-  without,
-} from "./synchide";
+import { legacyHg, mergeLists, mergeMarks, mergeRen } from "./synchide";
 import { placesIn } from "./synckeys";
 
 /** How many resume points and recent channels outlive a merge. */

@@ -1,6 +1,6 @@
 import type { RelayedReport } from "../types/sync";
+import { dateOf } from "./gestures";
 import { isBag } from "./objects";
-import { dateOf } from "./synchide";
 import { WEEK } from "./units";
 
 const MOST = 6;

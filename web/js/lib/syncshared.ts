@@ -2,11 +2,11 @@ import type { ItemId, Source } from "../types/catalog";
 import type { Reminder } from "../types/state";
 import type { DatedValue, Parental, ReminderMark, SharedData, SourceFields, SourceMark } from "../types/sync";
 import { accountOf } from "./deleted";
+import { after, dateOf, isPast, without } from "./gestures";
 import { hash } from "./hash";
 import { alike, type Bag, bare, isBag, same } from "./objects";
 import { sealPw } from "./seal";
 import { hostName } from "./sources";
-import { after, dateOf, isPast, without } from "./synchide";
 import { hostOf, type KeyIndex } from "./synckeys";
 import { DAY } from "./units";
 

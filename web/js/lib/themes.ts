@@ -9,7 +9,7 @@ export interface Theme {
   p3: string;
   tx: string;
   mu: string;
-  /** The accent colour that goes with it. Without one the user's own accent stays. */
+  /** The accent that the television puts on with it. Without one, and on PC and phone, the user's own stays. */
   acc?: string;
 }
 
@@ -78,7 +78,7 @@ export const THEMES: Readonly<Record<string, Theme>> & { nuit: Theme } = {
   ),
 };
 
-/** Themes for the day. Each lends an accent that can be read on it. */
+/** The light themes of PC and phone. Each lends an accent that can be read on it. */
 export const LIGHT = [
   { n: "Clair", acc: "#e8590c", bg: "#f4f1ec", tx: "#1d2433", th: "" },
   { n: "Ciel", acc: "#2b7de9", bg: "#eef3fa", tx: "#14213a", th: "" },

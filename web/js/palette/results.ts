@@ -3,7 +3,7 @@ import { searched } from "../../common/titles/searched";
 import { catalogue } from "../catalogue";
 import { timesTold } from "../changes";
 import { guideTime, searchGuide } from "../lib/epg";
-import { isLive } from "../lib/itemrules";
+import { isLive, TYPES } from "../lib/itemrules";
 import { lookUp, type NameBlock } from "../lib/lookup";
 import { isSep, makeMatcher, searchName, spelt } from "../lib/names";
 import { opt, S } from "../store";
@@ -45,7 +45,7 @@ function* items(text: string, max: Record<ItemType, number>, shown = offered): G
     names: namesNow(),
     shown,
   });
-  return (["live", "film", "serie"] as const).flatMap((of) =>
+  return TYPES.flatMap((of) =>
     found[of].sort((a, b) => levels.get(a)! - levels.get(b)!).map((c) => ({ of, c })),
   );
 }

@@ -1,11 +1,11 @@
 import { tell } from "../changes";
 import { type Account, accountOf, whereOf } from "../lib/deleted";
+import { after, clock } from "../lib/gestures";
 import { localTime } from "../lib/localtime";
 import { dropGone } from "../lib/profile";
 import { addRecap } from "../lib/recap";
 import { fileAt, seen } from "../lib/resume";
 import { hostName } from "../lib/sources";
-import { after, clock } from "../lib/synchide";
 import type { CatalogItem, ItemId, ItemType } from "../types/catalog";
 import type { ResumePoint, TrackChoice } from "../types/playback";
 import type { ParkedProfile, Profile } from "../types/state";

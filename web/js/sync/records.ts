@@ -10,6 +10,7 @@ import {
   type Sight,
 } from "../../common/account/exchange/records";
 import type { Standing } from "../../common/account/exchange/run";
+import { dateOf } from "../lib/gestures";
 import { alike, bare, same, sameSet } from "../lib/objects";
 import { dropGone, entryText, profileOf, profilesBack, UNNAMED } from "../lib/profile";
 import { finish } from "../lib/steps";
@@ -17,7 +18,6 @@ import { profileBack, valued } from "../lib/syncback";
 import {
   applyLists,
   applyRen,
-  dateOf,
   flagLists,
   flagRen,
   gKey,

@@ -1,6 +1,6 @@
 import { indexed, keeper } from "../../common/account/exchange/shelf";
 import { catalogue } from "../catalogue";
-import { isLive } from "../lib/itemrules";
+import { isLive, TYPES } from "../lib/itemrules";
 import { gKey, parseG } from "../lib/synchide";
 import { type KeyIndex, remembering } from "../lib/synckeys";
 import { S } from "../store";
@@ -66,7 +66,7 @@ function ownNames(): ReadonlyMap<string, string[]> {
 
 /** The provider's names of all categories that are shown under a name, whatever their type. */
 export function ownOf(shown: string): string[] {
-  const here = ["live", "film", "serie"].flatMap((type) => ownNames().get(gKey(type, shown)) ?? []);
+  const here = TYPES.flatMap((type) => ownNames().get(gKey(type, shown)) ?? []);
   if (here.length) return [...new Set(here)];
   const given = Object.keys(S.grenK ?? {}).filter((own) => shownAs(own) === shown && own !== shown);
   return given.length ? given : [shown];

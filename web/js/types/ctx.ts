@@ -130,8 +130,8 @@ export interface Questions {
 }
 
 /**
- * What else `ctx` answers. Our own features ask `catalogue`, `playing`, `connections` or `tabs`, which say more of it,
- * or the module that knows.
+ * What else `ctx` answers to a host, which has it as `__vyn.ctx`. Features ask `catalogue`, `playing`, `connections` or
+ * `tabs`, which say more of it, or the module that knows.
  */
 export interface AnswerSlice {
   trashCount(): number;
@@ -299,6 +299,7 @@ export interface LaterSlice {
   /** Stops the trailer behind a title sheet, and says whether one was to be seen. */
   haltTrailer(): boolean;
   /** Stops it before something plays. */
+  /** Ends every trailer, before something else plays. */
   stopAuto(): void;
   laterToggle(c: CatalogItem): void;
   toggleQueue(c: CatalogItem): void;

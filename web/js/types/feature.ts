@@ -8,7 +8,7 @@ export interface TabList {
   noun: readonly [one: string, several: string];
   /** That there is none, before "à ce nom". */
   none: string;
-  /** Hidden categories are kept apart by the type of their items. */
+  /** Hidden categories are kept apart by the type of their items. A tab with several says "live". */
   type: ItemType;
   /** Posters over the whole page, in place of rows beside the player. */
   posters?: boolean;
@@ -19,8 +19,8 @@ export interface TabList {
 }
 
 /** What fills the page in place of categories, list and player. */
-export interface Screen<C> {
-  draw(at: HTMLElement, ctx: C): void;
+export interface Screen<Shell> {
+  draw(at: HTMLElement, ctx: Shell): void;
 }
 
 interface InTabBar {
@@ -35,25 +35,25 @@ interface Listing extends InTabBar {
   list: TabList;
   screen?: undefined;
 }
-interface Showing<C> extends InTabBar {
+interface Showing<Shell> extends InTabBar {
   list?: undefined;
   /** Asked for when the tab is first opened: a heavy screen is imported here. */
-  screen(): Promise<Screen<C>>;
+  screen(): Promise<Screen<Shell>>;
   /** The changes with which it is drawn again, besides its opening. */
   on: readonly Change[];
 }
 
 /** A tab of the PC face: it lists a part of the catalogue, or has a screen of its own. */
-export type Tab<C = unknown> = Listing | Showing<C>;
+export type Tab<Shell = unknown> = Listing | Showing<Shell>;
 
 /**
  * A part of the PC face: what its module exports under these names. The module imports its style sheet, and has its
- * line in `app/features`. `C` is what it takes of the shell.
+ * line in `app/features`. `Shell` is what it takes of the shell.
  */
-export interface Feature<C> {
-  tabs?: readonly Tab<C>[];
+export interface Feature<Shell> {
+  tabs?: readonly Tab<Shell>[];
   /** Runs once, before anything is shown. */
-  init?(ctx: C): void;
+  init?(ctx: Shell): void;
   /** Runs once, after the first picture. */
-  start?(ctx: C): void;
+  start?(ctx: Shell): void;
 }

@@ -2,6 +2,7 @@ import { guide } from "../../common/guide/programmes";
 import { hear, tell, timesTold } from "../../js/changes";
 import { mergeLiveSteps, mergeVersionSteps, qualityCap } from "../../js/lib/dupes";
 import { nameKey } from "../../js/lib/epg";
+import { TYPES } from "../../js/lib/itemrules";
 import { isSep } from "../../js/lib/names";
 import { movedBeside } from "../../js/lib/order";
 import { maySee, soundsAdult } from "../../js/lib/sight";
@@ -61,7 +62,6 @@ export interface TvIndex extends ByType<CatalogItem[]>, GuideMaps {
   hold?: () => boolean;
 }
 
-const TYPES: readonly ItemType[] = ["live", "film", "serie"];
 const NO_GROUP = "Sans catégorie";
 const byType = <T>(make: (type: ItemType) => T): ByType<T> => ({
   live: make("live"),

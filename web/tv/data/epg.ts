@@ -2,7 +2,7 @@
 export { epgVerify } from "../../common/guide/check";
 export {
   ensureShort,
-  eo as off,
+  eo,
   epgCandidates,
   epgKey,
   epgMapOf,

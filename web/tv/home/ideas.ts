@@ -22,11 +22,15 @@ export function surpriseMe(look: () => Sight): void {
   const now = look();
   const c = nextSurprise(now.recs, others(now), offered);
   if (!c) return toast(NO_SURPRISE, "warn");
+  // The sheet that opens next offers it as a button.
   C.supNext = () => surpriseMe(look);
   C.details(c);
 }
 
-/** A film or a series of those that "Surprends-moi" draws from. */
+/**
+ * A film or a series of those that "Surprends-moi" draws from. Once all were proposed there is none left: only that one
+ * begins again.
+ */
 function one(type: ItemType, now: Sight): CatalogItem | undefined {
   const only = (items: readonly CatalogItem[]) => items.filter((c) => c.type === type);
   const { because, forYou, known } = now.recs;

@@ -1,10 +1,10 @@
+import { trailersPlay } from "../../common/titles/behind";
 import * as synopsis from "../../common/titles/synopsis";
 import * as trailers from "../../common/titles/trailers";
 import { getJson, getText } from "../../common/titles/webservices";
 import { ytWarm } from "../../js/lib/ytwarm";
 import type { CatalogItem } from "../../js/types/catalog";
 import { atRest } from "../calm";
-import { opt } from "../data";
 import { ficheWarm, trailersOf } from "../trailers";
 import { onAnyKey, top } from "../ui";
 
@@ -29,13 +29,13 @@ let searched = "";
 
 function prepare(): void {
   const c = selected();
-  // Its list may still be on its way.
+  // The list under the selection may still be on its way, and the screensaver may go.
   if (!c) {
     resting = setTimeout(prepare, REST);
     return;
   }
   void ficheWarm(c);
-  if (!opt("autoTrailer") || !globalThis.yt || globalThis.__vynSafe) return;
+  if (!trailersPlay() || globalThis.__vynSafe) return;
   ytWarm();
   resting = setTimeout(search, REST);
 }

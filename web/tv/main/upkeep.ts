@@ -1,12 +1,13 @@
 import { stillWanted } from "../../common/sources";
 import { hear } from "../../js/changes";
 import { createWarmer, planWarm, type Warmer } from "../../js/lib/imgwarm";
+import { TYPES } from "../../js/lib/itemrules";
 import { note, state } from "../../js/lib/perf";
 import type { Refusal } from "../../js/lib/refusals";
 import { isDue } from "../../js/lib/sources";
 import { HOUR } from "../../js/lib/units";
 import { mine } from "../../js/store";
-import type { CatalogItem, ItemType } from "../../js/types/catalog";
+import type { CatalogItem } from "../../js/types/catalog";
 import { isFree } from "../calm";
 import { posterUrl } from "../cards";
 import { C } from "../ctx";
@@ -14,8 +15,6 @@ import { continueList, D, favs, recent, recentLive, refreshSource, S, srcLabel }
 import { mend } from "../settings";
 import { toast, whenIdle } from "../ui";
 import { guarded, playing } from "./state";
-
-const TYPES: readonly ItemType[] = ["live", "film", "serie"];
 
 let busy = false;
 const tried = new Map<string, number>();

@@ -1,6 +1,7 @@
 import { bestWritten, calledSo } from "../../common/titles/said";
 import { searched } from "../../common/titles/searched";
 import { hear } from "../../js/changes";
+import { TYPES } from "../../js/lib/itemrules";
 import { liveKeyOf, searchName, vodKeyOf } from "../../js/lib/names";
 import { genreOf } from "../../js/lib/vodgenre";
 import type { CatalogItem, ItemType } from "../../js/types/catalog";
@@ -71,7 +72,7 @@ async function voiceGo(text: string, fromPlayer = false): Promise<void> {
 
   if (D.quick && !(await wholeList())) return;
   const kind = spokenKind(text);
-  const types = kind ? [kind] : (["live", "film", "serie"] as const);
+  const types = kind ? [kind] : TYPES;
   const { query, found } = bestWritten(lookedUp(text, types))!;
   const of = (type: ItemType) => (types.some((t) => t === type) ? named(found[type], query) : []);
   const channels = of("live");

@@ -97,6 +97,7 @@ export class AccountPage extends Page {
     const on = this.entries[this.list.i]?.v;
     this.entries = signedIn() ? accountItems() : alone();
     draw($(".acc-card", this.el)!, this.card());
+    // A row without `ok` is drawn as one that only tells something.
     drawRows(
       this.list.el,
       this.entries.map((entry) => ({ ...entry, ok: () => {} })),

@@ -1,8 +1,8 @@
 import { passOn } from "../../common/people/removed";
 import { tell } from "../../js/changes";
+import { without } from "../../js/lib/gestures";
 import { bare } from "../../js/lib/objects";
 import { anew, goneProfiles, profileOf, removedOf, UNNAMED } from "../../js/lib/profile";
-import { without } from "../../js/lib/synchide";
 import { gestureAt, posChanged, setOpt, setOpts } from "../../js/store";
 import type { Profile } from "../../js/types/state";
 import { C } from "../ctx";

@@ -8,10 +8,11 @@ import {
   type Shelf,
   type Sight,
 } from "../../common/account/exchange/records";
+import { dateOf } from "../../js/lib/gestures";
 import { bare } from "../../js/lib/objects";
 import { entryText } from "../../js/lib/profile";
 import { finish } from "../../js/lib/steps";
-import { applyRen, dateOf, flagLists, flagRen, gKey, parseG, TYPES } from "../../js/lib/synchide";
+import { applyRen, flagLists, flagRen, gKey, parseG, TYPES } from "../../js/lib/synchide";
 import { type KeyIndex, keysOf, presentId, presentNames, settle } from "../../js/lib/synckeys";
 import { layProfiles } from "../../js/lib/syncmerge";
 import type { ItemId } from "../../js/types/catalog";

@@ -2,8 +2,8 @@ import { begin, forgetPlaces, isAsked, type Way } from "../../common/account/exc
 import { trueNow } from "../../common/account/truetime";
 import { greetBy } from "../../common/people/greeted";
 import { tell } from "../../js/changes";
+import { FOUND } from "../../js/lib/gestures";
 import type { Bag } from "../../js/lib/objects";
-import { FOUND } from "../../js/lib/synchide";
 import { HOUR } from "../../js/lib/units";
 import { gestureAt, type Options, setOpts } from "../../js/store";
 import type { HistoryEntry } from "../../js/types/playback";

@@ -1,7 +1,7 @@
+import { FOUND } from "../../../js/lib/gestures";
 import { bare, same } from "../../../js/lib/objects";
 import { goneProfiles } from "../../../js/lib/profile";
 import {
-  FOUND,
   flagLists,
   flagRen,
   foundLists,

@@ -1,8 +1,8 @@
 import { hear, tell } from "../../../js/changes";
+import { dateOf } from "../../../js/lib/gestures";
 import { keepSnap } from "../../../js/lib/snaps";
 import { finish } from "../../../js/lib/steps";
 import { lacks, type ReadDoc, writing } from "../../../js/lib/syncdoc";
-import { dateOf } from "../../../js/lib/synchide";
 import { accountTag, alive, lacksShared } from "../../../js/lib/syncshared";
 import { HOUR } from "../../../js/lib/units";
 import { breathe, inTurns, nextTurn } from "../../../js/pacing";

@@ -51,6 +51,7 @@ export function epgRange(c: CatalogItem, from: number, to: number): Programme[] 
 export function pastOf(c: CatalogItem): Programme[] {
   if (!c.arch || !(c.cu || xtOf(c))) return [];
   const now = guideNow();
+  // The guide keeps 5 days. Who doesn't say how many can be seen again is taken for one with 3.
   const since = now - Math.min(5, c.ad || 3) * DAY;
   // The provider's short guide, which fills gaps elsewhere, has no past.
   const list = misled(c) ? rawEpg(c) : (guideList(c) ?? []);
