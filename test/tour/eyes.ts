@@ -98,8 +98,18 @@ export function openEyes(endless: string): void {
   const comes = (img: HTMLImageElement) => {
     // It may have no size before.
     if (!img.src || came.get(img) === img.src || !inView(img.parentElement ?? img)) return false;
-    // One that came before it stood on the page tells it nothing.
-    return img.complete ? since(there, img) < 100 : since(asked, img) < LONG;
+    if (!img.complete) return since(asked, img) < LONG;
+    // One that came before it stood on the page tells it nothing. Without a size it may not even have been asked for.
+    return since(there, img) < (img.naturalWidth ? 100 : PATIENCE);
+  };
+  const { prototype } = HTMLImageElement;
+  const { decode } = prototype;
+  prototype.decode = function () {
+    const done = decode.call(this);
+    const end = () => awaited.delete(done);
+    awaited.set(done, now() + LONG);
+    done.then(end, end);
+    return done;
   };
 
   globalThis.tourEyes = {

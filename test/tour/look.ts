@@ -38,13 +38,17 @@ function read(): Look {
     // How a stream does that never comes is another thing each time.
     if (!el.closest(".pvw, .tvp .mid, .line, #toast, #toasts, .sr")) fixed.push(kind);
   }
-  /** Where the device lives is another place each time. */
-  function settle(node: ChildNode): void {
-    const text = node.textContent ?? "";
-    const same = text
-      .replace(/\/\S*vyn-tour-\w+/g, "/home/camille")
-      .replace(/127\.0\.0\.1:\d+/g, "127.0.0.1");
-    if (same !== text) node.textContent = same;
+  /** Where the device lives is another place each time, and so many pictures have come ahead of time. */
+  function settle(): void {
+    const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
+    for (let node = texts.nextNode(); node; node = texts.nextNode()) {
+      const text = node.nodeValue ?? "";
+      const same = text
+        .replace(/\/\S*vyn-tour-\w+/g, "/home/camille")
+        .replace(/127\.0\.0\.1:\d+/g, "127.0.0.1")
+        .replace(/^\d+ images · .+/, "# images");
+      if (same !== text) node.nodeValue = same;
+    }
   }
   function walk(el: Element, own: boolean): void {
     if (/^(script|style|template|svg|video|canvas|iframe)$/.test(el.localName)) return;
@@ -56,7 +60,6 @@ function read(): Look {
       if (inView(el)) add(el, tick || el.value || `(${el.placeholder})`, !!el.value);
       return;
     }
-    for (const node of el.childNodes) if (node.nodeType === 3) settle(node);
     const text = tidy(
       [...el.childNodes].map((node) => (node.nodeType === 3 ? node.textContent : "")).join(" "),
     );
@@ -65,6 +68,7 @@ function read(): Look {
     if ((text || blank) && inView(el)) add(el, text || "∅", isOwn);
     for (const child of el.children) walk(child, isOwn);
   }
+  settle();
   for (const root of [over, ...notices]) walk(root, false);
 
   const at = selected();
