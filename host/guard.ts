@@ -30,7 +30,7 @@ export function guard(origin: string, token: string) {
     cookie: `${cookie}=${token}; Path=/; HttpOnly; SameSite=Strict`,
     /** A page, or a part of one without secrets: only the name must be right. */
     mayLook: (req: IncomingMessage): boolean => req.headers.host === host,
-    /** A page that another site opens, and then holds in its hands. */
+    /** A page that another site opens, and whose window it could go on steering: see `letGo`. */
     isHeld: ({ headers: h }: IncomingMessage): boolean =>
       h["sec-fetch-mode"] === "navigate" && ["cross-site", "same-site"].includes(String(h["sec-fetch-site"])),
     /** What pages load and receive. Never as a page of its own. */

@@ -1,2 +1,2 @@
-/** The OAuth client of a build that brings its own. Without it, users enter theirs in the settings. */
+/** The OAuth client of whoever builds the program with one: write it here. While it is empty, users enter theirs in the settings. */
 export const GCFG = { clientId: "", clientSecret: "" };

@@ -3,7 +3,6 @@ import { followedSeries } from "../common/home/followed";
 import { HOUR, SECOND } from "../js/lib/units";
 import { unasked } from "../js/store";
 import type { CatalogItem } from "../js/types/catalog";
-import type { SeriesMarks } from "../js/types/series";
 import { sleep } from "../js/util";
 import { calm } from "./calm";
 import { C } from "./ctx";
@@ -18,7 +17,7 @@ let toTell = 0;
 
 const series = followedSeries({
   loved: () => S.fav,
-  begun: () => begun(S.sp as SeriesMarks),
+  begun: () => begun(S.sp),
   marks: () => opt("newEp"),
   mark: (marks) => void setOpt("newEp", marks),
   async count(c) {

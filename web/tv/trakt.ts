@@ -12,7 +12,6 @@ import {
   whyNot,
 } from "../common/account/trakt";
 import { type DeviceCode, seenOf } from "../js/lib/trakt";
-import type { SeriesMarks } from "../js/types/series";
 import { html, qrCode, s } from "../js/util";
 import { inCalm } from "./calm";
 import { C } from "./ctx";
@@ -87,7 +86,7 @@ export async function importList(byHand: boolean): Promise<void> {
 
 /** The series' episode in progress has to be the one that was seen. */
 function episode(url: string, sid: string) {
-  const marks = (S.sp ?? {}) as SeriesMarks;
+  const marks = S.sp ?? {};
   const ep = Object.hasOwn(marks, sid) ? marks[sid]!.ep : undefined;
   return ep?.url === url ? seenOf(D.byId.get(sid), `S${ep.s}E${ep.n}`) : null;
 }

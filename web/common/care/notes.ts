@@ -1,5 +1,5 @@
 import "./notes.css";
-import type { Language } from "../../js/lib/locale";
+import { languageOf } from "../../js/lib/locale";
 import { iconOf, splitNote } from "../../js/lib/notesview";
 import { type Run, updNotes } from "../../js/lib/updnotes";
 import { html, ic, type Markup } from "../../js/util";
@@ -29,7 +29,7 @@ export const updNotesHtml = (md?: string): Markup =>
 export const CUR = 4;
 
 /** What this version and those before it brought, the newest first. */
-export async function notesFor(lang: Language): Promise<readonly string[]> {
+export async function notesFor(lang?: string): Promise<readonly string[]> {
   const { NOTES } = await import("./notes/texts");
-  return NOTES[lang];
+  return NOTES[languageOf(lang)];
 }

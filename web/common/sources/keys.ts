@@ -4,7 +4,7 @@ import { idbGet, idbSet, S, saveCh } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";
 import { sleep } from "../../js/util";
 
-/** Under it stands, beside the catalogue, by which rules the keys on its items were worked out. */
+/** Under it stands, beside the catalogue, by which rules the `_dk` of its items were worked out (`liveKeyOf`, `vodKeyOf`). */
 const KEY = "keys";
 /** Raise it whenever names come to be read otherwise. */
 const RULES = 3;

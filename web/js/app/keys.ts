@@ -41,6 +41,7 @@ import { dropNumber, numGo, numKey, typingNumber, zap } from "./zap";
 const SYNTHETIC_ZAP = 700;
 let zapSyn = 0;
 
+/** `pl`: the player, `det`: a title's sheet, `mvon`: the multiview, `gsheet`: the sheet of categories. */
 const { classList: page } = document.body;
 const isTyping = (el: EventTarget | null): boolean =>
   el instanceof Element && el.matches("input:not([type=range], [type=checkbox]), textarea, select");

@@ -1,5 +1,5 @@
 /**
- * Whether `n` recordings of a subscription leave no connection to another one. `most`: how many it allows, 0 when nobody
+ * Whether `n` streams that are open here leave no connection of their subscription to another one. `most`: how many it allows, 0 when nobody
  * knows. `dual`: what is learnt of a second stream on this device.
  */
 export const isFull = (n: number, most: number, dual?: boolean): boolean =>

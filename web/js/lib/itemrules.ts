@@ -1,6 +1,9 @@
 import type { CatalogItem, ItemId, ItemType } from "../types/catalog";
 import type { Programme } from "../types/guide";
 
+/** The category of what its provider has in none. */
+export const UNSORTED = "Sans catégorie";
+
 export const TYPES: readonly ItemType[] = ["live", "film", "serie"];
 
 /** An item without a type is a channel. */

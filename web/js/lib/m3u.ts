@@ -3,6 +3,7 @@ import { type CatchupAttrs, cuInfo } from "./catchup";
 import { wholeMarks } from "./deleted";
 import { ownLogo } from "./epglogos";
 import { mix } from "./hash";
+import { UNSORTED } from "./itemrules";
 import { idOf, partTwins } from "./m3u/ids";
 import { typeOf } from "./names";
 import { portableKey } from "./synckeys";
@@ -139,8 +140,8 @@ interface Reading {
 }
 
 const NAMELESS = "Sans nom";
-/** The category of what has none. */
-export const UNSORTED = "Sans catégorie";
+
+export { UNSORTED };
 
 function shelfOf(r: Reading, group: string): Shelf {
   let shelf = r.shelves.get(group);

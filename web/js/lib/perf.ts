@@ -223,6 +223,7 @@ export function watchFrames(): void {
   let away = false;
   let asked = 0;
 
+  // A machine with much to do may draw nothing for seconds: that says nothing of the page.
   const see = (ms: number, end: number) => {
     if (ms > worst && ms < 2000) worst = ms;
     if (ms <= SLOW_FRAME || ms >= 5000) return;

@@ -1,6 +1,7 @@
 import type { Programme } from "../types/guide";
 import type { PlayerInfo } from "../types/playback";
 
+/** `n…` is the present programme, `x…` the next. */
 type Texts = Pick<PlayerInfo, "nt" | "ns" | "ne" | "nd" | "ncat" | "xt">;
 
 /** Said to who would leave a recording that has the only connection. */

@@ -36,7 +36,10 @@ function mergePos(a: ProfileData, b: ProfileData, del: DatedMarks): Record<strin
 /** Marks of removed positions: a playlist may bring new addresses for all that was begun with each load. */
 export const DEL_MAX = 1000;
 
-/** Films and series stay in the history of the device where they were watched. */
+/**
+ * Films and series stay in the history of the device where they were watched. The key of a playlist's film doesn't say so:
+ * each face leaves those out itself.
+ */
 export const isTitle = (k?: string): boolean => /^[FS]\|/.test(k ?? "");
 
 /** Under this mark every channel watched before its date is forgotten, also those that only the account lists. */
@@ -56,6 +59,7 @@ function mergeHist(a: ProfileData, b: ProfileData, del: DatedMarks): HistoryEntr
   return [...out.values()].sort((x, y) => dateOf(y.at) - dateOf(x.at)).slice(0, HIST_MAX);
 }
 
+/** For devices that know no `lm`: all others make their lists of `lm` and `li`. */
 function mergeFavLists(a: readonly FavList[] = [], b: readonly FavList[] = []): FavList[] {
   const out = new Map<string, FavList>();
   for (const l of [...a, ...b]) {
@@ -110,7 +114,14 @@ export function mergeProfile(
   return out;
 }
 
+/** What is compared of a mark: its date, and its value when the dates are equal. */
 type Ranked = readonly [value: string | number, at: unknown, ...unknown[]];
+
+const itself = <M extends Ranked>(mark: M): Ranked => mark;
+const named = ({ n, at }: ListNames[string]): Ranked => [n, at];
+const reached = ({ t, at }: ResumePoint): Ranked => [t, at];
+const watched = ({ id, k, at }: HistoryEntry): Ranked => [k || id, at];
+const lastIn = (d: ProfileData) => (d.last ? { last: d.last } : undefined);
 
 /** The entries of `a`, with those of `b` that have the same date and a greater value. */
 const concede = <T>(
@@ -131,18 +142,14 @@ const concede = <T>(
  * do, the greater value holds on both.
  */
 function conceding(a: ProfileData, b: ProfileData): ProfileData {
-  const named = (l: ListNames[string]): Ranked => [l.n, l.at];
-  const point = (p: ResumePoint): Ranked => [p.t, p.at];
-  const watched = ({ id, k, at }: HistoryEntry): Ranked => [k || id, at];
-  const last = (d: ProfileData) => (d.last ? { id: d.last } : undefined);
   return {
     ...a,
-    renK: concede(a.renK, b.renK, (v) => v),
-    grenK: concede(a.grenK, b.grenK, (v) => v),
-    li: concede(a.li, b.li, (v) => v),
+    renK: concede(a.renK, b.renK, itself),
+    grenK: concede(a.grenK, b.grenK, itself),
+    li: concede(a.li, b.li, itself),
     lm: concede(a.lm, b.lm, named, ({ n }, mine) => ({ ...mine, n })),
-    pos: concede(a.pos, b.pos, point),
-    last: concede(last(a), last(b), watched)?.["id"],
+    pos: concede(a.pos, b.pos, reached),
+    last: concede(lastIn(a), lastIn(b), watched)?.["last"],
   };
 }
 
@@ -150,7 +157,7 @@ function conceding(a: ProfileData, b: ProfileData): ProfileData {
 function more<T>(
   mine: Readonly<Record<string, T>> | undefined,
   theirs: Readonly<Record<string, T>> | undefined,
-  read: (v: T) => readonly [value: string | number, at: unknown, ...unknown[]],
+  read: (v: T) => Ranked,
 ): boolean {
   if (mine === theirs) return false;
   for (const key in mine) {
@@ -172,23 +179,20 @@ export function adds(mine: ProfileData, theirs: ProfileData): boolean {
       for (const key in mine[f]) if (dateOf(mine[f][key]) > dateOf(held[key])) return true;
     return false;
   };
-  const mark = <M extends readonly [string | number, number, ...unknown[]]>(m: M) => m;
-  const watched = ({ id, k, at }: HistoryEntry) => [k || id, at] as const;
   const history = (d: ProfileData) => Object.fromEntries((d.hist ?? []).map((h) => [h.id, h]));
-  const last = (d: ProfileData) => (d.last ? { last: d.last } : undefined);
   const fav = new Set(theirs.fav);
   return (
     !!mine.fav?.some((id) => !fav.has(id)) ||
     dateOf(mine.favOrd) > dateOf(theirs.favOrd) ||
     (["favAt", "favDel", "hidAt", "shwAt", "posDel", "histDel"] as const).some(dates) ||
-    more(mine.li, theirs.li, mark) ||
-    more(mine.renK, theirs.renK, mark) ||
-    more(mine.grenK, theirs.grenK, mark) ||
-    more(mine.lm, theirs.lm, ({ n, at }) => [n, at]) ||
+    more(mine.li, theirs.li, itself) ||
+    more(mine.renK, theirs.renK, itself) ||
+    more(mine.grenK, theirs.grenK, itself) ||
+    more(mine.lm, theirs.lm, named) ||
     more(mine.lm, theirs.lm, ({ del }) => [0, del]) ||
-    more(mine.pos, theirs.pos, ({ t, at }) => [t, at]) ||
+    more(mine.pos, theirs.pos, reached) ||
     more(history(mine), history(theirs), ({ at }) => [0, at]) ||
-    more(last(mine), last(theirs), watched)
+    more(lastIn(mine), lastIn(theirs), watched)
   );
 }
 
@@ -200,7 +204,7 @@ export function mergeNames(
 ): RenameMarks {
   let out = mine ?? bare();
   for (const { [field]: names } of Object.values(data)) {
-    out = concede(out, names, (v) => v) ?? out;
+    out = concede(out, names, itself) ?? out;
     out = mergeRen(out, names);
   }
   return out;
@@ -221,8 +225,8 @@ function mergeDates(list: readonly Profile[], others: readonly Profile[] = []): 
 }
 
 /**
- * The account's profiles, with those of this device that it lacks and with the entries that were changed here
- * (`edited`). The others keep the account's entry there, and this device's own here.
+ * The profiles as the account's document is to have them: its own, with those of this device that it lacks and with the
+ * entries that were changed here (`edited`). `mergeAll` makes the list of this device.
  */
 export function layProfiles(
   list: readonly Profile[] = [],

@@ -1,7 +1,7 @@
 import type { CatalogItem, Source } from "../types/catalog";
 import type { AccountAnswer } from "../types/ctx";
 import { ownLogo } from "./epglogos";
-import { trustMarks } from "./itemrules";
+import { trustMarks, UNSORTED } from "./itemrules";
 import { Refusal } from "./refusals";
 import { cutName } from "./told";
 
@@ -67,10 +67,10 @@ function byCategory(categories: unknown, rows: Row[], item: (row: Row, group: st
   const shelves = new Map<string, { group: string; rows: Row[] }>();
   for (const c of xtRows(categories, "category_id"))
     shelves.set(String(c["category_id"]), {
-      group: cutName(text(c["category_name"])) || "Sans catégorie",
+      group: cutName(text(c["category_name"])) || UNSORTED,
       rows: [],
     });
-  const rest = { group: "Sans catégorie", rows: [] as Row[] };
+  const rest = { group: UNSORTED, rows: [] as Row[] };
   for (const row of rows) (shelves.get(String(row["category_id"])) ?? rest).rows.push(row);
   const made = (row: Row, group: string): CatalogItem => {
     const c = item(row, group);

@@ -31,13 +31,15 @@ export function note(key: string, unread: boolean): void {
   } catch {}
 }
 
-/** The value of a key, undefined when there is none, or null when nobody can tell. */
+/** The value of a key, undefined when there is none, or null when nobody can tell: the database may open later. */
 export async function readKey<T>(key: string): Promise<T | undefined | null> {
   const get = () => lists.get<T>(key);
   try {
     // The database may lose a request.
     const value = await get().catch(get);
-    if (PRECIOUS.includes(key) && value !== null) {
+    if (!PRECIOUS.includes(key)) return value;
+    if (value === null) sealed.add(key);
+    else {
       sealed.delete(key);
       note(key, false);
     }

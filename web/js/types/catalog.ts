@@ -20,7 +20,10 @@ export interface CatchupInfo {
   days: number;
 }
 
-/** One live channel, film or series, whatever its source. Names beginning with "_" are caches. */
+/**
+ * One live channel, film or series, whatever its source. Names beginning with "_" are worked out here. `_og`, `_was` and the
+ * `_k` of a cut entry can't be made again.
+ */
 export interface CatalogItem {
   id: ItemId;
   type?: ItemType;
@@ -55,20 +58,25 @@ export interface CatalogItem {
   /** A catch-up programme played as an item. */
   replay?: boolean;
 
+  /** What versions of one title or channel have in common, and the name that it was made of. */
   _dk?: string;
   _dkn?: string;
+  /** Separator lines, and radios. */
   _sp?: 0 | 1;
   _r?: boolean;
+  /** See `itemKey`. */
   _k?: string;
+  /** The provider's category, while the user has given it another name. */
   _og?: string;
   _le?: 1;
   /** Of an entry whose names were cut: see `wholeMarks`. */
   _was?: number[];
+  /** The number of a channel on a television. */
   _n?: number;
+  /** Versions that stand behind this channel, or this title. */
   _dups?: CatalogItem[];
   _alts?: CatalogItem[];
   _nn?: string;
-  _pm?: unknown;
 }
 
 /** State of a subscription as its provider tells it. */

@@ -111,16 +111,17 @@ export interface PlayerRequest {
   osLang: string;
   orient?: string;
   decoder?: string;
+  /** The screen follows the frame rate of what plays; `afrFix`: it always has this one, Hz. */
   afr?: boolean;
   afrFix?: number;
   backPrev?: boolean;
   vostFr?: boolean;
 }
 
-/** What the host's player reports through `__andPl`. */
 /** How what is watched does: "cut" when its stream was taken away, "open" while that doesn't show. */
 export type Picture = "plays" | "cut" | "open";
 
+/** What the host's player reports through `__andPl`. */
 export type PlayerEvent =
   | { t: "robust"; id: ItemId }
   /** Every few seconds. Not every player tells whether the viewer has paused it, and how its picture does. */

@@ -2,6 +2,7 @@ import type { CatalogItem, FavList, ItemId, RemovedSource, Source } from "./cata
 import type { CutJournals, IncidentReport } from "./diagnosis";
 import type { HistoryEntry, ResumePoint, TrackChoice } from "./playback";
 import type { FinishedRecording, RecordingRule, RecordingSchedule } from "./recording";
+import type { SeriesMarks } from "./series";
 import type { RelayedReport } from "./sync";
 
 /** Times of gestures (ms) by item id, portable key or name; the most recent gesture wins. */
@@ -143,10 +144,12 @@ export interface FeatureState {
   srcGone?: RemovedSource[];
   /** Ids of all sources that were ever removed here. */
   srcIds?: string[];
+  /** Its recent channels, the newest first. */
   tvh?: ItemId[];
   tvHid?: Partial<Record<"live" | "film" | "serie", string[]>>;
   tvHidK?: string[];
-  sp?: Record<ItemId, unknown>;
+  /** Where series were left on a television. */
+  sp?: SeriesMarks;
   tvPd?: Record<string, unknown>;
   recap?: Recap;
   queue?: ItemId[];

@@ -2,7 +2,7 @@ import { guide } from "../../common/guide/programmes";
 import { hear, tell, timesTold } from "../../js/changes";
 import { mergeLiveSteps, mergeVersionSteps, qualityCap } from "../../js/lib/dupes";
 import { nameKey } from "../../js/lib/epg";
-import { TYPES } from "../../js/lib/itemrules";
+import { TYPES, UNSORTED } from "../../js/lib/itemrules";
 import { isSep } from "../../js/lib/names";
 import { movedBeside } from "../../js/lib/order";
 import { maySee, soundsAdult } from "../../js/lib/sight";
@@ -62,7 +62,6 @@ export interface TvIndex extends ByType<CatalogItem[]>, GuideMaps {
   hold?: () => boolean;
 }
 
-const NO_GROUP = "Sans catégorie";
 const byType = <T>(make: (type: ItemType) => T): ByType<T> => ({
   live: make("live"),
   film: make("film"),
@@ -102,9 +101,12 @@ function prepare(): void {
 prepare();
 
 export const typeOf = (c: CatalogItem): ItemType => c.type ?? "live";
-export const groupOf = (c: CatalogItem): string => c.group || NO_GROUP;
+export const groupOf = (c: CatalogItem): string => c.group || UNSORTED;
 
-/** The parental lock, once there is one: whether something is protected, whether the lock is closed now, and for a child. */
+/**
+ * The parental lock, once there is one. `active`: what is protected is hidden now; `pin`: there is a code, or a child
+ * watches; `child`: a child watches.
+ */
 export const lockHook = { active: () => false, pin: () => false, child: () => false };
 
 // Writing
@@ -144,7 +146,7 @@ function unlocked(active = lockHook.active()): (c: CatalogItem) => boolean {
   const group = (name: string): boolean => {
     let answer = groups.get(name);
     if (answer === undefined) {
-      answer = closed.has(name || NO_GROUP) || (adult && soundsAdult(name));
+      answer = closed.has(name || UNSORTED) || (adult && soundsAdult(name));
       groups.set(name, answer);
     }
     return answer;
@@ -234,15 +236,16 @@ function* sift(all: readonly CatalogItem[], sources: readonly Source[]): Generat
     countItem(counts, c);
     if (!on.has(sourceId(c))) continue;
     const type = typeOf(c);
-    const isTitle = type === "live" && isSep(c);
+    const isHeading = type === "live" && isSep(c);
     // Before anything is hidden or locked: that must not renumber the other channels.
-    if (type === "live" && !isTitle) {
+    if (type === "live" && !isHeading) {
       channels++;
       c._n = Number(c.num) > 0 ? Number(c.num) : channels;
     }
     if (!isOpen(c)) continue;
     full.push(c);
-    if (!isTitle) items[type].push(c);
+    if (!isHeading) items[type].push(c);
+    // It notes the key on the item, as `_k`.
     if (keys.size) keyOf(c, sources);
   }
   yield;
@@ -276,7 +279,7 @@ type Lists = Pick<
   ItemType | "all" | "full" | "byId" | "counts" | "byUrl" | "vis" | "front" | "named" | "groupsAll" | "groups"
 >;
 
-/** More channels of one name than this are as good as none. */
+/** So many channels of one name are asked for what they have on. */
 const NAMESAKES = 13;
 
 function addName(named: TvIndex["named"], c: CatalogItem): void {
@@ -430,7 +433,7 @@ export const listed = (c: CatalogItem): CatalogItem =>
 /** What the user zaps through from a channel: its category, with it in its place, else `others`. */
 export function zapFrom(c: CatalogItem, others: readonly CatalogItem[] = D.live): readonly CatalogItem[] {
   const one = listed(c);
-  const items = D.groups.live.find((g) => g.name === one.group)?.items;
+  const items = D.groups.live.find((g) => g.name === groupOf(one))?.items;
   return (one === c ? items : items?.map((v) => (v === one ? c : v))) ?? others;
 }
 

@@ -13,7 +13,7 @@ import { inSlices } from "../../js/pacing";
 import { boot, gestureAt, getPos, idbGet, opt, posChanged, S, save, setOpt, setOpts } from "../../js/store";
 import type { CatalogItem, ItemId, ItemType } from "../../js/types/catalog";
 import type { ResumePoint } from "../../js/types/playback";
-import type { Episode, Season, SeriesInfo, SeriesMarks } from "../../js/types/series";
+import type { Episode, Season, SeriesInfo } from "../../js/types/series";
 import type { DatedMarks } from "../../js/types/state";
 import { buildIndex, D, indexAhead, typeOf } from "./catalog";
 import { takeGuide } from "./epg";
@@ -196,7 +196,7 @@ export function progress(url: string): number {
 /** A film or series to go on with; `ep` is the episode reached. */
 export type ContinueEntry = Begun;
 
-const ours = (): Begun[] => begun(S.sp as SeriesMarks);
+const ours = (): Begun[] => begun(S.sp);
 
 /** What was begun and not finished, the latest first. */
 export function continueList(): ContinueEntry[] {

@@ -128,8 +128,8 @@ let came: readonly CatalogItem[] = [];
  * The channels to zap through. One that was started alone, from a reminder or a search, has those of its category. One
  * that goes on from its recording keeps those that it had.
  */
-function around(c: CatalogItem, given: readonly CatalogItem[], watched: boolean): readonly CatalogItem[] {
-  if (given.length > 1) came = given;
+function around(c: CatalogItem, asked: readonly CatalogItem[], watched: boolean): readonly CatalogItem[] {
+  if (asked.length > 1) came = asked;
   else if (!watched || came.length < 2) came = zapFrom(c, [c]);
   const list = zapList(c, came);
   // Another channel may end the recording.
@@ -245,17 +245,20 @@ export function following(info: SeriesInfo, si: number, ei: number): [si: number
   return next && placeIn(info, next);
 }
 
-const marks = (): SeriesMarks => (S.sp ??= {}) as SeriesMarks;
-/**
- * Where a series was left, in whatever version, or under the id that it had with an older login: the last one watched
- * counts, as on its card.
- */
-export function progressOf(c: CatalogItem): SeriesProgress | undefined {
+const marks = (): SeriesMarks => (S.sp ??= {});
+/** Where a series was left last, in whatever version, or under the id that it had with an older login. */
+function lastOf(c: CatalogItem): { v: CatalogItem; mark: SeriesProgress } | undefined {
   const own = [c, ...(c._alts ?? [])].map((v) => ({ v, id: v.id }));
   const before = begunOf(begun(marks()), [c.id]).flatMap(({ it, id, ep }) => (ep && id ? { v: it, id } : []));
   const [last] = [...own, ...before]
     .flatMap(({ v, id }) => (Object.hasOwn(marks(), id) ? { v, mark: marks()[id]! } : []))
     .sort((a, b) => b.mark.at - a.mark.at);
+  return last;
+}
+
+/** Where a series goes on: the last version watched counts, as on its card. */
+export function progressOf(c: CatalogItem): SeriesProgress | undefined {
+  const last = lastOf(c);
   if (!last) return undefined;
   const { v, mark } = last;
   // Another provider gives the episode's number to another one.
@@ -265,8 +268,8 @@ export function progressOf(c: CatalogItem): SeriesProgress | undefined {
 
 /** A series' position counts as new: the others of the account follow the latest one. */
 export function redate(c: CatalogItem): void {
-  const mark = progressOf(c);
-  if (mark) mark.at = gestureAt(mark.at);
+  const last = lastOf(c);
+  if (last) last.mark.at = gestureAt(last.mark.at);
 }
 
 function episodeName({ s, n, title }: Episode): string {
@@ -355,9 +358,9 @@ async function episodes(c: CatalogItem): Promise<SeriesInfo | null | undefined> 
   }
 }
 
-async function resumeSeries(c: CatalogItem, given?: SeriesInfo | null): Promise<void> {
+async function resumeSeries(c: CatalogItem, known?: SeriesInfo | null): Promise<void> {
   try {
-    const info = given ?? (await episodes(c));
+    const info = known ?? (await episodes(c));
     if (info === undefined) return;
     if (!info?.seasons.length) return C.details(c);
     playEpisode(c, info, ...resumeAt(info, progressOf(c)));

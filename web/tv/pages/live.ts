@@ -456,7 +456,7 @@ export class Live extends Columns {
       this.ch.draw();
       return void this.info();
     }
-    const category = this.at(one.group || "Sans catégorie");
+    const category = this.at(one.group || UNSORTED);
     if (category < 0) return;
     this.cats.i = category;
     this.cats.draw();

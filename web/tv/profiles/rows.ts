@@ -4,7 +4,7 @@ import { decimal, s } from "../../js/lib/locale";
 import { isAdultName } from "../../js/lib/names";
 import { byText } from "../../js/util";
 import { C } from "../ctx";
-import { D, groupLabel, opt, S, saveNow, setOpt } from "../data";
+import { D, groupLabel, groupOf, opt, S, saveNow, setOpt } from "../data";
 import { pickMany } from "../pick";
 import { TWICE } from "../press";
 import { numbers, put, type Row, rowsOf, type Setting, type Table } from "../settingrows";
@@ -101,9 +101,7 @@ function lockAuto(): void {
 
 async function lockCategories(): Promise<void> {
   if (D.quick) await D.loadFull?.();
-  const names = [...new Set(S.ch.map((c) => c.group || "Sans catégorie"))]
-    .filter((name) => !isAdultName(name))
-    .sort(byText);
+  const names = [...new Set(S.ch.map(groupOf))].filter((name) => !isAdultName(name)).sort(byText);
   const chosen = await pickMany({
     title: "Catégories verrouillées",
     text: "Cochées : cachées tant que le code PIN n'est pas saisi (les catégories adultes le sont déjà automatiquement).",

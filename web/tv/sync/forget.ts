@@ -3,7 +3,6 @@ import { bare } from "../../js/lib/objects";
 import { ALL } from "../../js/lib/syncmerge";
 import { gestureAt, posChanged, setOpt, setOpts } from "../../js/store";
 import type { ItemId } from "../../js/types/catalog";
-import type { SeriesMarks } from "../../js/types/series";
 import { C } from "../ctx";
 import { D, itemKey, opt, S, watchedAt } from "../data";
 
@@ -19,7 +18,7 @@ function done(push: boolean): void {
 
 /** Forgets where these addresses were left. */
 export function forgetPos(urls: readonly string[], push = true): void {
-  const series = (S.sp ?? {}) as SeriesMarks;
+  const series = S.sp ?? {};
   const gPosDel = bare(opt("gPosDel"));
   for (const url of urls) {
     const held = Object.hasOwn(S.pos, url) ? S.pos[url] : undefined;
@@ -35,7 +34,7 @@ export function forgetPos(urls: readonly string[], push = true): void {
 
 /** Forgets how far these series were watched. */
 export function forgetSeries(ids: readonly ItemId[], push = true): void {
-  const series = (S.sp ?? {}) as SeriesMarks;
+  const series = S.sp ?? {};
   const urls = new Set<string>();
   for (const [url, p] of Object.entries(S.pos)) {
     const id = typeof p === "object" ? (p.sid ?? p.m?.id) : undefined;

@@ -57,7 +57,8 @@ function clockOf(zone: string, t: number): Clock {
 
 /*
  * When a zone's clock is put back, one hour of guide time stands for two. The first one has it; the second one is held
- * in its last second, where no programme begins. So the order of moments stays, and each finds its way back.
+ * in its last second, where no programme begins: what is shown at 02:30 for the second time stands at 02:59:59.5. So the
+ * order of moments stays, and each finds its way back.
  */
 
 /** A moment of the guide as it is shown. */
