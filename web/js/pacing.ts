@@ -73,6 +73,13 @@ export async function inSlices<T>(
   }
 }
 
+/** Whether `test` holds for an item of a long list: to look at each takes as long as a picture may. */
+export async function someOf<T>(list: ArrayLike<T>, test: (item: T) => boolean): Promise<boolean> {
+  let found = false;
+  await inSlices(list, (item) => (found ||= test(item)), breathe);
+  return found;
+}
+
 /** Does a task that stops by itself now and then in short slices, with a `rest` between them. */
 export async function inTurns<T>(task: Generator<void, T>, rest = nextTurn): Promise<T> {
   let end = sliceEnd();

@@ -6,7 +6,7 @@ import { keepGroups, sourceId } from "../../js/lib/sources";
 import * as Portal from "../../js/lib/stalker";
 import { DAY, MINUTE } from "../../js/lib/units";
 import { isUsedUp, xtBase, xtCheck, xtInfo } from "../../js/lib/xtream";
-import { inTurns } from "../../js/pacing";
+import { inTurns, someOf } from "../../js/pacing";
 import { S, srcOf } from "../../js/store";
 import type { CatalogItem, ItemType, Source } from "../../js/types/catalog";
 import type { AccountAnswer } from "../../js/types/ctx";
@@ -212,7 +212,7 @@ async function withLost(
   reason: string,
 ): Promise<CatalogItem[]> {
   const missing = NAMES.filter((name) => (sizes.get(name) ?? 0) < 1);
-  const isOpen = items.some((c) => c.group === UNSORTED);
+  const isOpen = await someOf(items, (c) => c.group === UNSORTED);
   const before = missing.length || isOpen ? await known(source, way) : [];
   const unsorted = missing.filter((name) => isUnsorted(name, sizes)).map((name) => LISTS[name].type);
   await resort(source, items, before, unsorted, UNSORTED);

@@ -4,6 +4,8 @@ import { afterBars, categoryName } from "../lib/catname";
 import { UNSORTED } from "../lib/m3u";
 import { commonPrefix, stripPrefix } from "../lib/names";
 import { movedBeside } from "../lib/order";
+import { finish } from "../lib/steps";
+import { breathe, inTurns } from "../pacing";
 import { opt, S } from "../store";
 import type { CatalogItem, ItemType } from "../types/catalog";
 import type { TabId } from "../types/ctx";
@@ -22,29 +24,51 @@ export const pool = (): readonly CatalogItem[] => listing()?.items() ?? [];
 /** The categories of each tab since something changed. */
 let known = { rev: -1, of: "", ord: S.ord, tabs: new Map<TabId, readonly Category[]>() };
 
-/** The categories of the current tab with the number of their items, in display order. Don't write to the list. */
-export function groups(): readonly Category[] {
+/** Items between two stops. */
+const STEP = 500;
+
+function* counting(): Generator<void, readonly Category[]> {
+  const counts = new Map<string, number>();
+  const isDup = hiddenDups();
+  const isTitle = separators();
+  // A category whose items are all hidden is still there.
+  const isListed = visibles(true);
+  let n = 0;
+  for (const c of pool()) {
+    if (++n % STEP === 0) yield;
+    if (!isDup(c)) counts.set(c.group, (counts.get(c.group) ?? 0) + Number(!isTitle(c) && isListed(c)));
+  }
+  const names =
+    S.gsort === "a"
+      ? [...counts.keys()].sort(col().compare)
+      : new Set([...S.ord.filter((name) => counts.has(name)), ...counts.keys()]);
+  return Array.from(names, (name) => [name, counts.get(name)!]);
+}
+
+/** What is known as things are now: another object after each change. */
+function present(): typeof known {
   const rev = timesTold("catalogue");
   const of = [st.edit, S.gsort, S.prof, later.lockActive(), later.kids()].join("|");
   if (known.rev !== rev || known.of !== of || known.ord !== S.ord)
     known = { rev, of, ord: S.ord, tabs: new Map() };
-  let list = known.tabs.get(st.tab);
-  if (!list) {
-    const counts = new Map<string, number>();
-    const isDup = hiddenDups();
-    const isTitle = separators();
-    // A category whose items are all hidden is still there.
-    const isListed = visibles(true);
-    for (const c of pool())
-      if (!isDup(c)) counts.set(c.group, (counts.get(c.group) ?? 0) + Number(!isTitle(c) && isListed(c)));
-    const names =
-      S.gsort === "a"
-        ? [...counts.keys()].sort(col().compare)
-        : new Set([...S.ord.filter((name) => counts.has(name)), ...counts.keys()]);
-    list = Array.from(names, (name) => [name, counts.get(name)!]);
-    known.tabs.set(st.tab, list);
-  }
+  return known;
+}
+
+/** The categories of the current tab with the number of their items, in display order. Don't write to the list. */
+export function groups(): readonly Category[] {
+  const { tabs } = present();
+  const list = tabs.get(st.tab) ?? finish(counting());
+  tabs.set(st.tab, list);
   return list;
+}
+
+/** Counts them in turns, so that a long catalogue doesn't hold up the page. */
+export async function countGroups(): Promise<void> {
+  const now = present();
+  const { tab } = st;
+  if (now.tabs.has(tab)) return;
+  const list = await inTurns(counting(), breathe);
+  if (now === present()) now.tabs.set(tab, list);
 }
 
 /** Puts a category right before another of the tab, or right `after` it. Those that aren't shown now keep their places. */

@@ -5,7 +5,7 @@ import { isSep, searchName, type Title } from "../lib/names";
 import { finish } from "../lib/steps";
 import { titleInfo, titleKey } from "../lib/title";
 import { filterVod, type VodFilter } from "../lib/vod";
-import { breathe, inTurns } from "../pacing";
+import { breathe, inSlices, inTurns } from "../pacing";
 import { S, save } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { $ } from "../util";
@@ -37,14 +37,14 @@ export function recentList(): CatalogItem[] {
     .filter((c): c is CatalogItem => !!c && !(isLive(c) && isSep(c)) && holds(c) && isVisible(c));
 }
 
-function pick(): CatalogItem[] {
-  const items = pool();
-  if (st.tab === "fav") return items.filter(visibles(true));
+/** Which items the current tab and category show. */
+function shown(): (c: CatalogItem) => boolean {
+  if (st.tab === "fav") return visibles(true);
+  const { grp } = st;
   const hidden = hidSet();
   // One that was hidden while it is open keeps its items, although others stand in for them elsewhere.
-  const isVisible = visibles(hidden.has(st.grp));
-  if (st.grp !== "*") return items.filter((c) => c.group === st.grp && isVisible(c));
-  return items.filter((c) => !hidden.has(c.group) && isVisible(c));
+  const isVisible = visibles(hidden.has(grp));
+  return (c) => (grp === "*" ? !hidden.has(c.group) : c.group === grp) && isVisible(c);
 }
 
 /** The user's own order: that of the open list, else of the main favourites, then what is in other lists only. */
@@ -115,9 +115,32 @@ export function forgetOld(): void {
   madeFor = timesTold("catalogue");
 }
 
-function chosen(key: string, by: unknown): CatalogItem[] {
-  if (picked?.key !== key || picked.by !== by) picked = { key, by, items: pick() };
-  return picked.items;
+/** The tab and category that are open, and what else decides on their items. */
+function place(): { key: string; by: unknown } {
+  const who = [S.prof, later.kids(), later.lockActive()];
+  const by = st.grp === "@recent" ? S.hist : st.tab === "fav" && favAll();
+  return { key: JSON.stringify([st.tab, st.grp, st.edit, who]), by };
+}
+
+const isPicked = ({ key, by }: ReturnType<typeof place>): boolean => picked?.key === key && picked.by === by;
+
+function chosen(at: ReturnType<typeof place>): CatalogItem[] {
+  if (!isPicked(at)) picked = { ...at, items: pool().filter(shown()) };
+  return picked!.items;
+}
+
+/** Picks the items in turns, so that a long catalogue doesn't hold up the page. */
+export async function pickItems(): Promise<void> {
+  forgetOld();
+  const rev = madeFor;
+  const at = place();
+  if (isPicked(at) || st.grp === "@recent") return;
+  const items: CatalogItem[] = [];
+  const isShown = shown();
+  await inSlices(pool(), (c) => isShown(c) && items.push(c), breathe);
+  forgetOld();
+  const now = place();
+  if (now.key === at.key && now.by === at.by && madeFor === rev) picked = { ...at, items };
 }
 
 /** The items of the current tab and category, in order. The same list until something changes: don't write to it. */
@@ -125,14 +148,12 @@ function base(): CatalogItem[] {
   forgetOld();
   followNames();
   const filter = quickFilter();
-  const who = [S.prof, later.kids(), later.lockActive()];
-  const which = JSON.stringify([st.tab, st.grp, st.edit, who]);
-  const key = JSON.stringify([which, S.sort, filter]);
-  const recent = st.grp === "@recent";
-  const by = recent ? S.hist : st.tab === "fav" && favAll();
+  const at = place();
+  const { by } = at;
+  const key = JSON.stringify([at.key, S.sort, filter]);
   const known = made.get(key);
-  if (known?.by === by) return known.items;
-  let items = recent ? recentList() : inOrder(chosen(which, by));
+  if (known && known.by === by) return known.items;
+  let items = st.grp === "@recent" ? recentList() : inOrder(chosen(at));
   if (gridMode()) items = filterVod(items, filter);
   if (made.size > 11) made.delete(made.keys().next().value!);
   made.set(key, { by, items });

@@ -8,12 +8,12 @@ import { renderSettings, settingsShown } from "../settings";
 import { S } from "../store";
 import { style as styleSubs } from "../subs";
 import type { Change } from "../types/changes";
-import { groups } from "./categories";
+import { countGroups } from "./categories";
 import { markTicks, renderGroups } from "./column";
 import { tools, updCtl } from "./controls";
 import { renderBar } from "./editbar";
 import { epgStatus, guideOpen } from "./guide/window";
-import { isFinding, listReady } from "./list";
+import { isFinding, listReady, pickItems } from "./list";
 import { applyLook } from "./look";
 import { renderDown } from "./refresh";
 import { leaveRows, measureRows, noteTop, refreshRows, remeasure, renderChs, warmRows } from "./rows";
@@ -83,7 +83,7 @@ const isLong = (): boolean => S.ch.length > SHORT && isList();
 
 /** The lists of a long catalogue are worked out in turns of their own before they are drawn. */
 async function makeReady(): Promise<void> {
-  for (const make of [groups, listReady, warmRows, measureRows, renderGroups]) {
+  for (const make of [countGroups, pickItems, listReady, warmRows, measureRows, renderGroups]) {
     await breathe();
     await released();
     await make();
