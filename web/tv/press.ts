@@ -44,7 +44,7 @@ const programme = ({ c, p }: Listed): unknown => C.programmeMenu({ c, p: p! });
 
 /**
  * What the remote does with what is selected. Back closes what is open, where nothing else is said. Two rules hold for
- * all: Back always leaves, and OK twice never destroys.
+ * all: Back leads out in the end, and OK twice never destroys.
  */
 export const KEYS: Table = {
   channel: {

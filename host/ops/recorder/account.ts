@@ -8,7 +8,7 @@ import { Refusal } from "./refusal";
 
 const PATIENCE = 5000;
 
-/** The provider says that the account behind a stream has no connection left. Where it can't say so, it has. */
+/** The provider says that the account behind a stream has no connection left. Where it can't be asked, one is taken to be free. */
 async function isTaken(host: Host, url: string, signal: AbortSignal): Promise<boolean> {
   const account = accountAt(url);
   if (!account) return false;

@@ -185,7 +185,7 @@ export async function importList(
   const got = opt("traktGot");
   // Each profile has a list, that of a television too.
   const known = new Set(got[profile]);
-  // On another device, maybe: the account knows. What was taken out long before may be wished for again.
+  // The marks of lists tell what was taken out, on whatever device. What went long before may be wished for again.
   const marks = opt("gDated") ? opt("gLi") : S.li;
   const since = got[profile] ? opt("traktImp") : 0;
   const isOut = (c: CatalogItem) => {

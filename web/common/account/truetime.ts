@@ -35,6 +35,8 @@ export async function askTime(ask?: () => Promise<number>): Promise<void> {
 export function trueNow(): number {
   const now = Date.now();
   if (isTimeKnown()) return now - heard!.ahead;
+  // The clock was put back since: the true time has gone on all the same.
+  if (heard && setting() < heard.by) return Math.max(now, performance.now() + heard.by - heard.ahead);
   return now < FIRST_DATE ? Math.max(now, opt("syncAt")) : now;
 }
 

@@ -31,10 +31,7 @@ function animate(): void {
   }, 700);
 }
 
-/**
- * Opens a tab. The player does it silently, to show the channel that it plays: nothing is remembered, stopped or
- * animated then.
- */
+/** Opens a tab. `silent`: nothing is remembered, stopped or animated. */
 export function setTab(tab: TabId, silent = false, keepSearch = false): void {
   if (tab === st.tab || !tabOn(tab)) return;
   if (!silent) {
@@ -71,10 +68,14 @@ export function toggleEdit(): void {
   if (!st.edit) afterEdit();
 }
 
+/** How wide the column of categories was when it was hidden. */
+let width = 250;
+
 /** Shows or hides the categories: as a column, or over the page of a phone. */
 export function toggleGroups(): void {
   if (document.body.classList.contains("narrow")) return catSheet();
-  S.w1 = S.w1 > 20 ? 0 : 250;
+  if (S.w1 > 20) width = S.w1;
+  S.w1 = S.w1 > 20 ? 0 : width;
   save();
   tell("look");
 }

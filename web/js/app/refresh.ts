@@ -44,6 +44,9 @@ async function reload(source: Source): Promise<boolean> {
   }
 }
 
+/** Sources that somebody wanted to have loaded during another load. */
+const waiting = new Set<Source>();
+
 /** Loads one source, or every enabled one in turn. True when all of them answered. */
 export async function refreshSource(manual = false, only?: Source): Promise<boolean> {
   const list = only ? [only] : S.srcs.filter((source) => source.on !== false);
@@ -51,7 +54,13 @@ export async function refreshSource(manual = false, only?: Source): Promise<bool
     if (manual) toast("Aucune source à actualiser. Ajoutez-en une.", "warn");
     return false;
   }
-  if (st.loading || !mine()) return false;
+  if (st.loading) {
+    // Whoever asked for one source has it next.
+    if (only) waiting.add(only);
+    if (manual) toast("Actualisation…");
+    return false;
+  }
+  if (!mine()) return false;
   st.loading = true;
   let good = true;
   try {
@@ -73,6 +82,9 @@ export async function refreshSource(manual = false, only?: Source): Promise<bool
     st.loading = false;
     tell("sources");
     warmSoon();
+    const [next] = waiting;
+    waiting.clear();
+    if (next && S.srcs.includes(next)) void refreshSource(false, next);
   }
   return good;
 }
@@ -118,7 +130,8 @@ function xtWarnings(first = false): void {
   if (first && warned) return;
   warned = true;
   for (const source of S.srcs) {
-    const warning = source.kind === "xt" && expiryWarning(srcLabel(source), source.info?.exp, Date.now());
+    if (source.on === false || source.kind !== "xt") continue;
+    const warning = expiryWarning(srcLabel(source), source.info?.exp, Date.now());
     if (warning) toast(warning.text, warning.kind, { ms: 8000 });
   }
 }

@@ -165,6 +165,7 @@ async function showNotes(): Promise<void> {
   void ask({ title: `Nouveautés de la version ${VERSION}`, html, ok: "Compris", info: true });
 }
 
+/** The home has compared the version by now: see its `checkUpdate`. */
 function news(): void {
   if (opt("seenVer") === VERSION) return;
   const first = !opt("seenVer") && !S.srcs.length;
@@ -237,6 +238,8 @@ export async function startApp({ quick, config }: Ahead): Promise<void> {
   safeMode();
   // Opened in the background, or long on its way: another page is in use. This one starts anew when the user comes back.
   if (!mine()) return;
+  // Without a whole catalogue all sources are loaded now.
+  const isFresh = !complete;
   await sources();
   if (!mine()) return;
 
@@ -258,7 +261,7 @@ export async function startApp({ quick, config }: Ahead): Promise<void> {
   idle(() => void warm());
   setTimeout(unasked(newKeys), MINUTE, () => st.loading || isPlaying());
 
-  if (opt("refreshOnStart") && S.srcs.length) await refreshSource();
+  if (opt("refreshOnStart") && S.srcs.length && !isFresh) await refreshSource();
   else setTimeout(autoRefresh, 8000);
   if (!epgCovers()) void refreshEPG("auto");
   else setTimeout(() => idle(() => void refreshEPG("auto")), 12_000);

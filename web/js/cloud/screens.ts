@@ -3,6 +3,7 @@ import { hear } from "../changes";
 import { sync } from "../devices";
 import { apply } from "../i18n";
 import { asksSignIn } from "../lib/google";
+import { DAY, HOUR, MINUTE } from "../lib/units";
 import { mayDo } from "../profiles";
 import { type Options, opt, S, setOpt } from "../store";
 import type { DeviceKind } from "../types/sync";
@@ -145,15 +146,14 @@ const toggle = (k: string, label: string, on: boolean): Markup =>
   html`<label class="set-row"><div><b>${label}</b></div><input type="checkbox" role="switch" data-on="${k}" ${on && html`checked`}></label>`;
 
 const ICONS: Record<DeviceKind | "", IconName> = { tv: "tv", pc: "monitor", phone: "phone", "": "monitor" };
-const DAY = 24 * 60;
 
 /** How long ago a device took part. */
 export function since(at: number, now = trueNow()): string {
-  const minutes = Math.round((now - at) / 60_000);
-  if (minutes < 2) return "à l'instant";
-  if (minutes < 60) return `il y a ${minutes} min`;
-  if (minutes < DAY) return `il y a ${Math.round(minutes / 60)} h`;
-  return `il y a ${Math.round(minutes / DAY)} j`;
+  const ago = now - at;
+  if (ago < 1.5 * MINUTE) return "à l'instant";
+  if (ago < HOUR) return `il y a ${Math.round(ago / MINUTE)} min`;
+  if (ago < DAY) return `il y a ${Math.round(ago / HOUR)} h`;
+  return `il y a ${Math.round(ago / DAY)} j`;
 }
 
 function devices(): Markup {

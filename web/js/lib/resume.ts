@@ -1,6 +1,10 @@
 import type { ItemId } from "../types/catalog";
 import type { ResumePoint } from "../types/playback";
 import { streamIn } from "./synckeys";
+import { HOUR } from "./units";
+
+/** What was watched no longer ago than this, ms, is offered to go on with. */
+export const RECENT = 12 * HOUR;
 
 type Point = Pick<ResumePoint, "t" | "d">;
 type Seen = (p: Point | null | undefined) => boolean;

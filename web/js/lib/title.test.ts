@@ -21,6 +21,7 @@ test.each([
   ["Wreck It Ralph 2012.", "2012", ["Wreck It Ralph"]],
   ["Blade Runner 2049", "", ["Blade Runner 2049", "Blade Runner"]],
   ["Dune 2021 (2021) FRENCH HD", "2021", ["Dune"]],
+  ["Dune (2021) VFI Blu-Ray", "2021", ["Dune"]],
   ["The French Dispatch (2021)", "2021", ["The French Dispatch"]],
 ])("titleInfo(%j)", (name, year, variants) => {
   expect(titleInfo(name)).toEqual({ title: variants[0], year, variants });

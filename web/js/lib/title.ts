@@ -42,7 +42,7 @@ export interface TitleInfo {
 }
 
 const TAG =
-  "4k|[uf]?hd|sd|hdr(?:10\\+?)?|dolby\\s*vision|dv|hevc|h\\.?26[45]|x26[45]|multi|vostfr|vost|vf[fq]?|truefrench|(?:1080|720|2160)p?|web-?dl|bluray|brrip|webrip|dvdrip|[57]\\.1|atmos";
+  "4k|[uf]?hd|sd|hdr(?:10\\+?)?|dolby\\s*vision|dv|hevc|h\\.?26[45]|x26[45]|multi|vostfr|vost|vf[fqi]?|truefrench|(?:1080|720|2160)p?|web-?dl|blu-?ray|b[dr]rip|webrip|dvdrip|hdtv|[57]\\.1|atmos";
 /** In "The French Dispatch" the word is none. */
 const TAGS = new RegExp(`\\b(?:${TAG}|french(?! (?!(?:${TAG})\\b)[a-z]))\\b`, "gi");
 

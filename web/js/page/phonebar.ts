@@ -27,6 +27,7 @@ const MOVED = ["bFlt", "bSort", "bSrc", "bGrid", "bEpg", "bEdit", "bRec", "bPal"
 
 const byId = (id: string) => document.getElementById(id);
 
+/** The Android bridge runs this before the modules of the page: there is no shell to import yet. */
 type Shell = DialogSlice & ShellSlice & LaterSlice & Partial<SourceSlice>;
 const shell = () => (globalThis as { __vyn?: { ctx: Shell } }).__vyn?.ctx;
 

@@ -481,10 +481,14 @@ export class Player {
   /** Later sound for a film, earlier when negative. False when nothing here can shift it. */
   setAudioDelay(ms: number): boolean {
     if (!this.item || this.live) return false;
-    this.item.ad = clamp(Math.round(ms / 50) * 50, -2000, 2000);
+    const { item } = this;
+    const before = item.ad;
+    item.ad = clamp(Math.round(ms / 50) * 50, -2000, 2000);
+    const done =
+      this._refresh() || (this.mode === "native" && !!globalThis.tx && this._nativeFail("décalage du son"));
+    if (!done) item.ad = before;
     this.emit("tracks");
-    if (this._refresh()) return true;
-    return this.mode === "native" && !!globalThis.tx && this._nativeFail("décalage du son");
+    return done;
   }
 
   /** "auto", "max", "min", a height such as "720", or the number of a level. */

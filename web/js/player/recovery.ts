@@ -141,6 +141,7 @@ const STATES: { [S in Recovery]?: (p: Player, failure: Failure) => void } = {
   retries(p, failure) {
     const { n } = failure;
     announce(p, failure);
+    // The second half of the attempts is for the backup.
     if (n === Math.ceil(opt("maxRetry") / 2)) toBackup(p);
     p._reload(Math.min(500 * 2 ** Math.max(0, n - 2), 8000));
   },
@@ -152,7 +153,8 @@ const STATES: { [S in Recovery]?: (p: Player, failure: Failure) => void } = {
     log(
       `Connexion refusée par le fournisseur (HTTP ${code}) : nouvel essai dans ${s} s, sans changer de chaîne`,
     );
-    if (n === 2) p.emit("fail", { id: item.id, live: true, reason: "saturé", code, mode: p.mode, fmt: "" });
+    if (n === 2)
+      p.emit("fail", { id: item.id, live: item.live, reason: "saturé", code, mode: p.mode, fmt: "" });
     const why =
       p.taken < 0
         ? "Vos enregistrements ou vos autres lectures occupent l'abonnement"

@@ -80,6 +80,9 @@ describe.concurrent("a provider that refuses", () => {
       expect(p.msg).toBe("Le fournisseur refuse ce flux pour le moment – nouvel essai dans 1,5 s");
       await until(() => p.okId);
       expect(told("fail")).toEqual([]);
+      // It has played for long when the viewer zaps.
+      p.okAt -= 600_000;
+      await until(() => Date.now() - p.okAt < 60_000);
 
       await control.fail({ how: "refuse", status, user });
       const other = live(samples.archive);

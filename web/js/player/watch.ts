@@ -87,6 +87,7 @@ const PACES: Record<Pace, (p: Player, seen: Seen, slept: number) => void> = {
       pictureStuck(p);
     }
     if (p.state !== "playing" && p.v.readyState >= 3) p.setState("playing");
+    if (p.state === "playing") p.okAt = seen.at;
     seen.steady ||= seen.at;
     if (seen.at - seen.steady > 15_000) steady(p);
   },

@@ -72,7 +72,7 @@ const defaults = <K extends keyof typeof DEF_OPT>(keys: readonly K[]): Pick<type
 export function resetLook(): void {
   Object.assign(S, COLOURS);
   delete S.th;
-  // It may well come back: it is for slow devices.
+  // The lighter effects go too. A slow device soon gets them again.
   void setOpts({ ...defaults(LOOK), autoLite: 0 });
 }
 

@@ -7,10 +7,10 @@ import { tell } from "../changes";
 import { cloud } from "../devices";
 import { alike } from "../lib/objects";
 import { forgetGone } from "../lib/profile";
+import { RECENT } from "../lib/resume";
 import { finish } from "../lib/steps";
 import { sharedBack } from "../lib/syncback";
 import { repsFor } from "../lib/syncreps";
-import { HOUR } from "../lib/units";
 import { playing } from "../playing";
 import { beginWith } from "../profiles";
 import { gestureAt, type Options, opt, posChanged, S, type State, save, setOpt, setOpts } from "../store";
@@ -39,8 +39,6 @@ function setLast(next: Records.LastChannel): void {
 }
 
 // Taking in
-
-const RECENT = 12 * HOUR;
 
 /** Another device watched this channel last. */
 function offerResume({ id, at, n }: HistoryEntry): void {

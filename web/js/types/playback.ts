@@ -1,4 +1,5 @@
 import type { ItemId } from "./catalog";
+import type { QualitySample } from "./telemetry";
 
 /** Where a film or episode stopped. `m` names the series it belongs to. */
 export interface ResumePoint {
@@ -127,20 +128,7 @@ export type PlayerEvent =
   /** Every few seconds. Not every player tells whether the viewer has paused it, and how its picture does. */
   | { t: "stat"; kbps?: number; paused?: boolean; picture?: Picture }
   | { t: "perf"; k: string; ms: number }
-  | {
-      t: "q";
-      drop?: number;
-      jank?: number;
-      frz?: number;
-      und?: number;
-      slow?: number;
-      hz?: number;
-      fps?: number;
-      h?: number;
-      dec?: string;
-      t0?: number;
-      modes?: string;
-    }
+  | ({ t: "q" } & Partial<QualitySample>)
   | { t: "ok"; id: ItemId }
   | { t: "dead"; id: ItemId }
   | { t: "cut"; why?: string; id?: ItemId }

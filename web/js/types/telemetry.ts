@@ -3,7 +3,10 @@ import type { InstallOutcome } from "./updates";
 
 /* What devices tell the maker's panel, for those who agreed and gave its address, and what it may ask of them. */
 
-/** Picture quality of what is being watched, counted from its start. */
+/**
+ * Picture quality of what is being watched, counted from its start. `drop`: pictures lost; `jank`: seconds that lost several;
+ * `frz`: seconds without a new one. `und`, `slow` and `modes` are for the host's player alone to tell.
+ */
 export interface QualitySample {
   drop: number;
   jank: number;
@@ -38,7 +41,7 @@ export interface WatchSession extends Required<Watching> {
 }
 
 export interface PanelEvents {
-  /** From the beginning of the page's load to the first screen. */
+  /** From the beginning of the page's load until it tells for the first time. */
   boot: { ms: number };
   update: InstallOutcome;
   crash: { title: string; sig: string; text: string };

@@ -2,8 +2,7 @@ import { catalogue } from "../../common/catalogue";
 import { type Begun, begun, begunOf } from "../../common/home/begun";
 import type { Sight } from "../../common/home/rows";
 import { isLive } from "../../js/lib/itemrules";
-import { seen } from "../../js/lib/resume";
-import { HOUR } from "../../js/lib/units";
+import { RECENT, seen } from "../../js/lib/resume";
 import type { CatalogItem } from "../../js/types/catalog";
 import { html, ic, make, update } from "../../js/util";
 import { C } from "../ctx";
@@ -16,7 +15,6 @@ import { surpriseMe, tonightsThree } from "./ideas";
 const TURN = 7000;
 /** And until no key has come for so long. */
 const CHOOSING = 1000;
-const HOURS = 12 * HOUR;
 
 const short = (c: CatalogItem, most: number): string => {
   const name = [...titleOf(c)];
@@ -28,7 +26,7 @@ function elsewhere(): { c: CatalogItem; left?: Begun | undefined } | undefined {
   const { id, at, done } = opt("lastFrom") ?? { id: "", at: 0 };
   // It was watched here since, or forgotten.
   const past = opt("tvhT")[id] !== at;
-  const c = done || past || Date.now() - at > HOURS ? undefined : catalogue.shown(id);
+  const c = done || past || Date.now() - at > RECENT ? undefined : catalogue.shown(id);
   const [left] = c?.type === "film" ? begunOf(begun(), [id]) : [];
   return c && !seen.tv(left?.p) ? { c, left } : undefined;
 }

@@ -4,7 +4,7 @@ import { greetBy } from "../../common/people/greeted";
 import { tell } from "../../js/changes";
 import { FOUND } from "../../js/lib/gestures";
 import type { Bag } from "../../js/lib/objects";
-import { HOUR } from "../../js/lib/units";
+import { RECENT } from "../../js/lib/resume";
 import { gestureAt, type Options, setOpts } from "../../js/store";
 import type { HistoryEntry } from "../../js/types/playback";
 import { C } from "../ctx";
@@ -33,9 +33,6 @@ import { email, signedIn } from "./status";
 import { shelf, viewFor } from "./view";
 
 /* What an exchange finds on a television: the records of the one profile that it follows. */
-
-/** How long a channel that was watched on another device is worth going on with. */
-const RECENT = 12 * HOUR;
 
 /** Profiles that were left since the account had all of them, and those that the last run was to tell it of. */
 const left = new Set<string>();

@@ -188,7 +188,7 @@ globalThis.__tvKey = (k, rep) => {
   }
 };
 
-// A device sends its keys itself.
+// For a page without a host. A device sends its keys itself, and on a PC host/page/tv/keys.ts reads the keyboard.
 if (!globalThis.VynAndroid)
   addEventListener("keydown", (e) => {
     const rep = (repeats = e.repeat ? repeats + 1 : 0);

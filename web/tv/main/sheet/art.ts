@@ -21,6 +21,7 @@ export async function tmdbExtra(sheet: Sheet, pictured: Promise<boolean>): Promi
   void logoOf(c).then((logo) => titleLogo($("h1", el), logo, titleOf(c)));
   if (await pictured) return;
   if (S.tmdb && opt("tmdbMode") !== "off") return void sheet.backdrop((await keyed(c))?.backdrop);
+  // Who leafs through sheets asks nobody.
   await sleep(400);
   if (!el.isConnected) return;
   const { bd } = await tmdbWebArt(c.name, aboutOf(sheet));
