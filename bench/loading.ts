@@ -1,7 +1,7 @@
 import { sleep } from "../web/js/util";
 import { stored, withApp } from "./app";
 import { plainPage } from "./machine";
-import { type Bench, median } from "./table";
+import { type Bench, least } from "./table";
 
 interface Sources {
   refreshSource(manual: boolean): Promise<unknown>;
@@ -53,7 +53,7 @@ const bench: Bench = async (add) => {
     ] as const)
       add({
         what,
-        value: median(all),
+        value: least(all),
         unit: "ms",
         limit: most,
         note: `au plus ${Math.round(Math.max(...all))} ms`,

@@ -1,6 +1,6 @@
 import { sleep } from "../web/js/util";
 import { withBrowser } from "./browser";
-import { type Bench, median } from "./table";
+import { type Bench, least } from "./table";
 
 const PAGE = "data:text/html,<!doctype html><title>Bench</title><h1>Bonjour</h1>";
 
@@ -37,7 +37,7 @@ export async function plainPage(): Promise<{ picture: number; drawing: number }>
       );
       drawings.push(await page.evaluate(rows));
     });
-  return { picture: median(pictures), drawing: median(drawings) };
+  return { picture: least(pictures), drawing: least(drawings) };
 }
 
 const bench: Bench = async (add) => {

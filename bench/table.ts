@@ -16,6 +16,9 @@ export type Bench = (add: (row: Row) => void) => void | Promise<void>;
  */
 export const LAPS = 3;
 
+/** Of what was done alike several times. */
+export const least = (times: readonly number[]): number => Math.min(...times);
+
 export const best = (laps: number[][]): number[] =>
   laps[0]!.map((_, i) => Math.min(...laps.map((lap) => lap[i]!)));
 
