@@ -3,7 +3,7 @@ import { hear } from "../changes";
 import { sync } from "../devices";
 import { apply } from "../i18n";
 import { asksSignIn } from "../lib/google";
-import { DAY, HOUR, MINUTE } from "../lib/units";
+import { MINUTE } from "../lib/units";
 import { mayDo } from "../profiles";
 import { type Options, opt, S, setOpt } from "../store";
 import type { DeviceKind } from "../types/sync";
@@ -149,11 +149,11 @@ const ICONS: Record<DeviceKind | "", IconName> = { tv: "tv", pc: "monitor", phon
 
 /** How long ago a device took part. */
 export function since(at: number, now = trueNow()): string {
-  const ago = now - at;
-  if (ago < 1.5 * MINUTE) return "à l'instant";
-  if (ago < HOUR) return `il y a ${Math.round(ago / MINUTE)} min`;
-  if (ago < DAY) return `il y a ${Math.round(ago / HOUR)} h`;
-  return `il y a ${Math.round(ago / DAY)} j`;
+  const minutes = Math.round((now - at) / MINUTE);
+  if (minutes < 2) return "à l'instant";
+  if (minutes < 60) return `il y a ${minutes} min`;
+  const hours = Math.round(minutes / 60);
+  return minutes < 24 * 60 ? `il y a ${hours} h` : `il y a ${Math.round(minutes / 60 / 24)} j`;
 }
 
 function devices(): Markup {
