@@ -84,7 +84,7 @@ export async function refreshSource(manual = false, only?: Source): Promise<bool
     warmSoon();
     const [next] = waiting;
     waiting.clear();
-    if (next && S.srcs.includes(next)) void refreshSource(false, next);
+    if (next && next.on !== false && S.srcs.includes(next)) void refreshSource(false, next);
   }
   return good;
 }

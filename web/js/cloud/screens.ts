@@ -3,7 +3,7 @@ import { hear } from "../changes";
 import { sync } from "../devices";
 import { apply } from "../i18n";
 import { asksSignIn } from "../lib/google";
-import { MINUTE } from "../lib/units";
+import { DAY, MINUTE } from "../lib/units";
 import { mayDo } from "../profiles";
 import { type Options, opt, S, setOpt } from "../store";
 import type { DeviceKind } from "../types/sync";
@@ -158,7 +158,7 @@ export function since(at: number, now = trueNow()): string {
 
 function devices(): Markup {
   const all = Object.entries(opt("seen")).sort(([, a], [, b]) => b.at - a.at);
-  const old = (at: number) => trueNow() - at > 3 * DAY * 60_000;
+  const old = (at: number) => trueNow() - at > 3 * DAY;
   return html`${
     all.length > 0 &&
     html`<h5>Appareils synchronisés</h5><ul>${all.map(
