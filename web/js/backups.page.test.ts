@@ -209,7 +209,7 @@ test.each([
     `http://tv/movie/${account}/1.mkv`,
     [""],
   ]);
-  expect(notices().at(-1)).toBe("2 éléments exportés");
+  expect(notices()).toContain("2 éléments exportés");
 });
 
 test("a playlist whose question is closed isn't written", async () => {

@@ -86,8 +86,9 @@ test("a tap beside it closes it; text that is marked beyond its edge doesn't", (
       at.dispatchEvent(new PointerEvent(type, { bubbles: true, clientX: x, clientY: x }));
     return dialog().open;
   };
-  const { left } = dialog().getBoundingClientRect();
-  expect([tap(field()), tap(dialog(), left + 9), tap(dialog())]).toEqual([true, true, false]);
+  // It moves while its first results come.
+  const inside = () => dialog().getBoundingClientRect().left + 9;
+  expect([tap(field()), tap(dialog(), inside()), tap(dialog())]).toEqual([true, true, false]);
 });
 
 test("what was searched for is offered again, the newest first, and can be forgotten", async () => {

@@ -134,7 +134,7 @@ test("a search leads out of a category that has nothing, and to what the guide h
   show([item("x1", "Un", { tvg: "x1" }), item("x2", "Deux", { group: "Sport" })], { grp: "Sport", q: "un" });
   expect($(".empty b")!.textContent).toBe("Aucun résultat");
   press("Chercher partout");
-  expect(texts("#dPal[open] .pr > b")[0]).toBe("Un");
+  await vi.waitFor(() => expect(texts("#dPal[open] .pr > b")[0]).toBe("Un"));
   $<HTMLDialogElement>("#dPal")!.close();
   show(S.ch, { grp: "*", q: "" });
   onAir({ s: -60, e: 60, t: "Le journal" });
