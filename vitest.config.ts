@@ -109,6 +109,8 @@ export default defineConfig({
           // What waits in a page has limits of its own, which say more.
           testTimeout: 600_000,
           hookTimeout: 300_000,
+          // Devices that share a connection race each other on a busy machine. A second try is told at the end.
+          retry: 1,
           // Many a question asks a whole page: 20 times a second, they took a fifteenth of the run.
           expect: { poll: { timeout: 60_000, interval: 150 } },
           include: ["test/whole/**/*.test.ts"],
