@@ -55,7 +55,7 @@ export async function refreshSource(manual = false, only?: Source): Promise<bool
     return false;
   }
   if (st.loading) {
-    // Whoever asked for one source has it next.
+    // Whoever asked for one source has it afterwards.
     if (only) waiting.add(only);
     if (manual) toast("Actualisation…");
     return false;
@@ -82,9 +82,9 @@ export async function refreshSource(manual = false, only?: Source): Promise<bool
     st.loading = false;
     tell("sources");
     warmSoon();
+    for (const source of list) waiting.delete(source);
     const [next] = waiting;
-    waiting.clear();
-    if (next && next.on !== false && S.srcs.includes(next)) void refreshSource(false, next);
+    if (next) void refreshSource(false, next);
   }
   return good;
 }
@@ -96,6 +96,7 @@ export async function srcToggled(source: Source): Promise<void> {
   later.Sync.soon(2500);
   const label = `« ${srcLabel(source)} »`;
   if (source.on === false) {
+    waiting.delete(source);
     toast(`${label} désactivée : ses chaînes, films et séries sont masqués`, "ok");
     // The switch is seen to move first.
     return breathe().then(leaveEmpty);

@@ -187,6 +187,18 @@ test("a playlist comes from a link, a file or pasted text", async () => {
   await vi.waitFor(() => expect($$("#srcList li")).toHaveLength(3));
 });
 
+test("sources that are asked for during a load have their turn after it, each once", async () => {
+  const all = ["a", "b", "c"].map((id) => source({ id }));
+  void refreshSource(false, all[0]);
+  for (const one of all) expect(await refreshSource(true, one)).toBe(false);
+  await vi.waitFor(() => expect([st.loading, all.every(({ at }) => at)]).toEqual([false, true]));
+  const asked = all.map(({ u }) => control.asked(u!));
+  const lists = (await Promise.all(asked)).map(
+    (a) => a.filter(({ path }) => /get_live_streams/.test(path)).length,
+  );
+  expect(lists).toEqual([1, 1, 1]);
+});
+
 test("a refresh keeps dates, deletions and the lists that don't come", async () => {
   const s = source({});
   expect(await refreshSource()).toBe(true);
