@@ -290,8 +290,6 @@ test.concurrent.for([
     await page.waitForFunction(
       () => document.querySelector<HTMLVideoElement>(".tvp.preview video")?.currentTime,
     );
-    // What a start still brings draws the screen anew, and with it the picture.
-    await page.waitForTimeout(5000);
     const gone = new AbortController();
     const { signal } = gone;
     context.onTestFinished(() => gone.abort());

@@ -312,6 +312,8 @@ test("a preview leaves the only stream to recordings, and to other devices when 
   const once = () => JSON.parse(String(video.preview.mock.lastCall![0])).once;
   press("left");
   expect([await told(), once()]).toEqual([[3, 2], true]);
+  // The screen was just drawn anew.
+  C.preview(tf1, $("#view"));
   previewLost();
   expect(await told()).toEqual([3, 3]);
   press("left");

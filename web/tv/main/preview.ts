@@ -25,6 +25,8 @@ let shown: { c: CatalogItem; silent: boolean; mute: boolean } | undefined;
 let url = "";
 let held = "";
 let last = Number.NEGATIVE_INFINITY;
+/** The last key before it began to run. */
+let before = -1;
 let left = -1;
 /** What the screen is told until then. */
 let because = "";
@@ -77,8 +79,9 @@ function stop(away = false, why = ""): void {
 
 /** The host gives the picture up. Whoever has the connection now keeps it, until somebody presses a key here. */
 export function previewLost(): void {
-  // Of one that was left already the news comes late.
-  if (shown && !held && starting === undefined) stop(true, "error");
+  // Of one that a key has left the news comes late. A screen that was only drawn anew is about to ask for it again.
+  const leaving = held || starting !== undefined;
+  if (shown && !(leaving && lastKey() !== before)) stop(true, "error");
 }
 
 /** The player takes the stream over: the host isn't told to stop it. */
@@ -143,6 +146,7 @@ function begin(c: CatalogItem, box: Element, main: string, alt: string, silent: 
   const vol = silent || !opt("tvPreviewSound") ? 0 : 0.85;
   shown = { c, silent, mute: !vol };
   url = main;
+  before = lastKey();
   note("aperçu vidéo");
   host.preview(
     JSON.stringify({
