@@ -9,6 +9,7 @@ import {
   addHistory,
   type DeviceCode,
   deviceCode,
+  isPassing,
   pollToken,
   type TraktConfig,
   type TraktRequest,
@@ -95,15 +96,23 @@ export async function codeTyped(code: DeviceCode, over = (): boolean => false): 
   // Somebody else may watch by the time it is typed.
   const who = viewer();
   const end = Date.now() + expires_in * 1000;
+  let trouble: unknown;
   while (Date.now() < end) {
     await sleep(Math.max(5, interval) * 1000);
-    if (over()) break;
+    if (over()) return false;
     const { id, sec } = app();
-    const token = await pollToken(webReq, id, sec, device_code);
-    if (!token) continue;
-    keep(token, who);
-    return true;
+    try {
+      const token = await pollToken(webReq, id, sec, device_code);
+      trouble = undefined;
+      if (!token) continue;
+      keep(token, who);
+      return true;
+    } catch (e) {
+      if (!isPassing(e)) throw e;
+      trouble = e;
+    }
   }
+  if (trouble) throw trouble;
   return false;
 }
 

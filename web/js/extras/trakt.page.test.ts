@@ -61,6 +61,9 @@ test("a typed code connects the account, and its list comes at once", async () =
   expect($("#dTrakt output")!.textContent).toBe("7KDP42QX");
   await wait(5000);
   expect(status()).toBe("En attente de validation…");
+  await fail({ how: "refuse", status: 503, at: "device/token", times: 1 });
+  await wait(5000);
+  await vi.waitUntil(async () => (await asked()).some((q) => q.status === 503));
   await wait(5000);
   await vi.waitUntil(() => status() === "Connecté ✔");
   const { at = "" } = opt("trakt") ?? {};

@@ -621,6 +621,11 @@ export default [
     "De gids, die vanzelf terugkomt, maar ook al uw kijkposities en uw geschiedenis worden van dit toestel gewist.",
   ],
   [
+    "Le guide, qui revient de lui-même, mais aussi toutes vos positions de lecture et votre historique seront effacés de cet appareil, jusqu'à la prochaine synchronisation avec votre compte.",
+    "The guide, which comes back by itself, but also all your resume points and your history will be erased from this device, until it next syncs with your account.",
+    "De gids, die vanzelf terugkomt, maar ook al uw kijkposities en uw geschiedenis worden van dit toestel gewist, tot de volgende synchronisatie met uw account.",
+  ],
+  [
     "Les programmes reviennent à la prochaine mise à jour.",
     "The programmes come back with the next update.",
     "De programma's komen terug bij de volgende update.",

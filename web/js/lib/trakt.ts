@@ -71,7 +71,13 @@ const headers = (id: string, at?: string): Record<string, string> => ({
   ...(at && { Authorization: `Bearer ${at}` }),
 });
 
-const failed = (status: number): Error => new Error(`Trakt : erreur ${status}`);
+const failed = (status: number): Error => new Error(`Trakt : erreur ${status}`, { cause: status });
+
+/** True for a failure of the network or the service, which may be over at the next try. */
+export const isPassing = (e: unknown): boolean => {
+  const status = (e as Error).cause;
+  return status === 0 || Number(status) >= 500;
+};
 
 /** A good answer. Where a hotel's network answers for everybody, it is a page. */
 function read({ body }: { body: string }): unknown {

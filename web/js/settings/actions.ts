@@ -186,8 +186,7 @@ export const castHelp = (): void =>
 
 /** Only what this device holds: the account's other devices keep theirs. */
 export async function emptyCache(): Promise<void> {
-  const msg =
-    "Le guide, qui revient de lui-même, mais aussi toutes vos positions de lecture et votre historique seront effacés de cet appareil.";
+  const msg = `Le guide, qui revient de lui-même, mais aussi toutes vos positions de lecture et votre historique seront effacés de cet appareil${isShared() ? ", jusqu'à la prochaine synchronisation avec votre compte" : ""}.`;
   if (!(await ask({ title: "Vider le cache", msg, ok: "Vider", danger: true }))) return;
   S.pos = bare();
   S.hist = [];
