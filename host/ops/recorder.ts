@@ -14,7 +14,7 @@ import { reachFolder } from "../files";
 import { askFolder } from "../keeper";
 import { bool, type Host, type MakeRoom, map, maybe, num, str, webUrl } from "../room";
 import type { Warn } from "./recorder/job";
-import { freeIn, makeJobs, type Running } from "./recorder/jobs";
+import { makeJobs, type Running } from "./recorder/jobs";
 import { openLibrary, SURE } from "./recorder/library";
 import { type Memory, openMemory } from "./recorder/memory";
 import { listOf } from "./recorder/parts";
@@ -186,7 +186,7 @@ export const room: MakeRoom = async (host) => {
       },
       "rec:space": {
         args: [],
-        run: async () => ({ free: await freeIn(library.folder()), dir: library.folder() }),
+        run: async () => ({ free: await library.free(), dir: library.folder() }),
       },
       ...chooser(host),
       "rec:use": {

@@ -8,7 +8,7 @@ import { HOUR } from "../../../web/js/lib/units";
 import type { EventName, HostEvents, HostOps } from "../../../web/js/types/host";
 import type { RecordingStart, RunningRecording } from "../../../web/js/types/recording";
 import { slept, uptime } from "../../clock";
-import { explain, freeBytes } from "../../files";
+import { explain } from "../../files";
 import { askFolder } from "../../keeper";
 import type { Host } from "../../room";
 import { noteAsked } from "../../viewers";
@@ -20,7 +20,7 @@ import type { Library } from "./library";
 import type { Begun, Memory } from "./memory";
 import { isLacking, receive, refused } from "./receive";
 import { makeShares } from "./shares";
-import { isFull, spare, type Tape } from "./tape";
+import { freeIn, isFull, spare, type Tape } from "./tape";
 import { makeTurns } from "./turns";
 
 export type Started = ReturnType<HostOps["rec:start"]>;
@@ -56,13 +56,6 @@ export interface JobsOptions {
 }
 
 export type Running = JobsOptions["running"];
-
-/** Bytes that can still be written in a folder that may not answer; -1 when nobody can tell. */
-export const freeIn = (dir: string): Promise<number> =>
-  askFolder(dir, () => freeBytes(dir)).then(
-    (free) => free ?? -1,
-    () => -1,
-  );
 
 const refusal = async (e: unknown, dir: string): Promise<Started> =>
   isFull(e) ? { ok: false, reason: "disk", free: await freeIn(dir) } : { ok: false, error: refused(e, dir) };

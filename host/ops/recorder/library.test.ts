@@ -67,7 +67,8 @@ test("the library reaches its own films and nothing else", async () => {
   expect(names()).toHaveLength(4);
   expect((await host.load("/rec?f=Film.mp4")).body.toString()).toBe("Film.mp4Fi");
   await host.call("cfg:set", { recDir: join(dir, "none") });
-  await expect(host.call("rec:library")).rejects.toThrow("introuvable");
+  for (const op of ["rec:library", "rec:space"] as const)
+    await expect(host.call(op)).rejects.toThrow("introuvable");
 });
 
 test("a folder of another computer is taken where it can be made, else all stays", async () => {

@@ -10,7 +10,7 @@ import type { Host } from "../../room";
 import { throwAway } from "./bin";
 import { ffmpeg } from "./ffmpeg";
 import type { Warn } from "./job";
-import { spare } from "./tape";
+import { freeIn, spare } from "./tape";
 
 const MEDIA = /\.(ts|mp4|m4v|mkv|webm|avi|mov|mpe?g|flv|wmv|aac|mp3)$/i;
 /** A recording carries its start in its name. Only such files are ever tidied away: the folder may hold others. */
@@ -91,13 +91,22 @@ export async function openLibrary({ host, clock, busy, warn }: LibraryOptions) {
     }
   }
 
+  /** The first recording makes the usual one. A folder that the user chose is on a drive that isn't there. */
+  const lacks = (dir: string) => (e: NodeJS.ErrnoException) => {
+    if (dir === usual && e.code === "ENOENT") return null;
+    throw explain(e, dir);
+  };
+
+  /** Bytes that can still be written there; -1 when nobody can tell. */
+  async function free(): Promise<number> {
+    const dir = folder();
+    await askFolder(dir, () => stat(dir)).catch(lacks(dir));
+    return freeIn(dir);
+  }
+
   async function list(): Promise<LibraryFile[] | null> {
     const dir = folder();
-    const names = await askFolder(dir, () => readdir(dir)).catch((e) => {
-      // The first recording makes it. A folder that the user chose is on a drive that isn't there.
-      if (dir === usual && e.code === "ENOENT") return null;
-      throw explain(e, dir);
-    });
+    const names = await askFolder(dir, () => readdir(dir)).catch(lacks(dir));
     if (!names) return null;
     const found = await Promise.all(
       names
@@ -162,6 +171,7 @@ export async function openLibrary({ host, clock, busy, warn }: LibraryOptions) {
   });
 
   const library = {
+    free,
     usual,
     folder,
     create,

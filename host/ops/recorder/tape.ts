@@ -2,7 +2,15 @@ import { EventEmitter, once } from "node:events";
 import { type FileHandle, open } from "node:fs/promises";
 import { dirname } from "node:path";
 import { freeBytes } from "../../files";
+import { askFolder } from "../../keeper";
 import { PACKET, sizeOf } from "./splicer";
+
+/** Bytes that can still be written in a folder that may not answer; -1 when nobody can tell. */
+export const freeIn = (dir: string): Promise<number> =>
+  askFolder(dir, () => freeBytes(dir)).then(
+    (free) => free ?? -1,
+    () => -1,
+  );
 
 /** What the rest of the machine keeps of the disk. */
 const RESERVE = 200_000_000;

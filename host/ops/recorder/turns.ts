@@ -156,7 +156,9 @@ export function makeTurns({ host, memory, clock, running, warn }: Around) {
     const first = jobs.at(-1)!.begun.name;
     if (!job.excused)
       warn(
-        `« ${job.begun.name} » attend la fin de l'enregistrement de « ${first} » : un seul flux à la fois.`,
+        jobs.length > 1
+          ? `« ${job.begun.name} » attend la fin d'un autre enregistrement : l'abonnement n'a plus de connexion libre.`
+          : `« ${job.begun.name} » attend la fin de l'enregistrement de « ${first} » : un seul flux à la fois.`,
       );
     job.excused = true;
     const isFree = () => jobs.some((o) => running.get(o.begun.id) !== o);

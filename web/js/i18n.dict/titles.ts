@@ -41,6 +41,11 @@ export default [
     "„{1}” wacht tot de opname van „{2}” klaar is: één stream tegelijk.",
   ],
   [
+    "« {1} » attend la fin d'un autre enregistrement : l'abonnement n'a plus de connexion libre.",
+    "“{1}” is waiting for another recording to end: the subscription has no free connection.",
+    "„{1}” wacht tot een andere opname klaar is: het abonnement heeft geen verbinding meer vrij.",
+  ],
+  [
     "« {1} » : le téléchargement reprendra après l'enregistrement de « {2} ».",
     "“{1}”: the download will resume after the recording of “{2}”.",
     "„{1}”: de download gaat verder na de opname van „{2}”.",

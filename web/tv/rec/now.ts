@@ -108,7 +108,10 @@ export async function recRefresh(withLib = false): Promise<void> {
       save();
     }
     if (withLib) {
-      const [files, room] = await Promise.all([library?.().catch(() => "away" as const), space?.()]);
+      const [files, room] = await Promise.all([
+        library?.().catch(() => "away" as const),
+        space?.().catch(() => ({ free: -1 })),
+      ]);
       REC.away = files === "away";
       REC.lib = files === "away" ? [] : (files ?? []);
       REC.free = room?.free ?? REC.free;
