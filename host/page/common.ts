@@ -11,7 +11,7 @@ declare global {
   var __vynStart: PageStart;
 }
 
-/** Where the page keeps its state. */
+/** Where the page keeps its state. Installed devices have theirs under this name. */
 const STATE = "brontv";
 
 export const start = globalThis.__vynStart;

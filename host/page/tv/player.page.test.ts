@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { tell } from "../../../web/js/changes";
 import { S } from "../../../web/js/store";
+import { sleep } from "../../../web/js/util";
 import {
   account,
   channel,
@@ -28,6 +29,13 @@ test("a search through the channels loads and reports only the one it ends on", 
   await soon(() => on.told.some((e) => e.t === "ok" && e.id === "c4"));
   expect(on.told.filter((e) => e.t === "zap").at(-1)).toEqual({ t: "zap", id: "c4" });
   expect(on.told.filter((e) => e.t === "zap" && ["c1", "c3"].includes(e.id))).toEqual([]);
+  // Slower than a held key, and still a search: nobody watched the channel between.
+  tv.key("down", 0);
+  await sleep(150);
+  tv.key("down", 0);
+  await soon(() => on.told.some((e) => e.t === "zap" && e.id === "c2"));
+  tv.order("prev");
+  expect(document.querySelector(".tvp h2")?.textContent).toContain("4");
 
   for (const key of ["d9", "d9", "ok"]) tv.key(key, 0);
   expect(on.told.at(-1)).toEqual({ t: "num", n: 99 });

@@ -36,7 +36,7 @@ export interface Title extends Start {
   readonly opened: number;
   seconds: number;
   item: PlayItem;
-  /** Place in the zapping list, and the one before the last zap. */
+  /** Place in the zapping list, and the one before the last zap or search. */
   at: number;
   before: number;
   /** The last zap: its direction, and when it was. */
@@ -54,7 +54,7 @@ export interface Title extends Start {
   digits: string;
 }
 
-/** Zaps closer than this are a search: only the channel that it ends on is loaded. */
+/** Zaps closer than this are a search: after its first channel, only the one that it ends on is loaded. */
 const SEARCH = 320;
 /** A channel that has played for so many seconds leaves time for the next one. */
 const READY = 3;
@@ -233,7 +233,7 @@ export function phaseOf({ paused, dark }: Title): Phase {
   return state === "reconnecting" || performance.now() - dark > PATIENCE ? "waits" : "loads";
 }
 
-/** Seconds behind the newest picture that a pause, not the buffer, explains. */
+/** A pause, not the buffer, keeps the viewer behind the newest picture. */
 export const behind = ({ item, late }: Title): boolean => item.live && late > 5;
 
 export function pauseOrPlay(t: Title): void {
@@ -304,12 +304,13 @@ const tied = ({ item, asked }: Title, to: number): boolean =>
 /** The name is there at once; the picture follows, when the viewer has stopped searching. */
 export function zapTo(t: Title, to: number): void {
   if (tied(t, to)) return show("tied");
-  if (!jobs.has("zap")) t.before = t.at;
+  const now = performance.now();
+  const quick = now - t.zapped < SEARCH;
+  // What a search passes was never watched.
+  if (!quick || to === t.before) t.before = t.at;
   t.at = to;
   t.item = channel(t, to);
   t.cuts = [];
-  const now = performance.now();
-  const quick = now - t.zapped < SEARCH;
   t.zapped = now;
   t.since = 0;
   jobs.after(quick ? SEARCH : 0, "zap", () => {
@@ -327,7 +328,7 @@ export function zap(t: Title, step: 1 | -1): void {
   else show(t.item.relay ? "tied" : "zapped");
 }
 
-/** Back to the channel before the last zap. False when there is none. */
+/** Back to the channel before the last zap or search. False when there is none. */
 export function toPrevious(t: Title): boolean {
   const { item, at, before } = t;
   const there = item.live && before >= 0 && before !== at && !tied(t, before);
