@@ -42,7 +42,7 @@ hear("playing", () => {
 
 /** Starts the first title that can be seen. A hidden one waits. */
 export function queueStart(): void {
-  const found = takeNext(opt("queue"), catalogue.shown, true);
+  const found = takeNext(opt("queue"), catalogue.shown);
   if (!found)
     return toast(
       "« Ma soirée » est vide : ajoutez des films (touche Menu › Ajouter à Ma soirée)",

@@ -44,7 +44,7 @@ async function playQueued(c: CatalogItem): Promise<void> {
 
 /** Starts what comes next, and takes it off the queue. */
 export function startQueue(): void {
-  const next = takeNext(queue(), catalogue.shown, true);
+  const next = takeNext(queue(), catalogue.shown);
   if (!next) return toast("La soirée est terminée");
   const { c, rest } = next;
   keep(rest);

@@ -9,8 +9,7 @@ test("the queue goes on with the next title that is there", () => {
   const queue = ["a", "b"].reduce(toggleQueued, ["gone", "b"]);
   expect(queue).toEqual(["gone", "a"]);
   const find = (id: string) => (id === "gone" ? null : item(id));
-  expect(takeNext(queue, find)).toEqual({ c: item("a"), rest: [] });
-  expect(takeNext([...queue, "c"], find, true)?.rest).toEqual(["gone", "c"]);
+  expect(takeNext([...queue, "c"], find)).toEqual({ c: item("a"), rest: ["gone", "c"] });
   expect(takeNext(["gone"], find)).toBeUndefined();
 });
 

@@ -9,6 +9,7 @@ test.each([
   ["Mets France deux s'il te plaît.", "France deux"],
   ["est-ce que tu peux mettre la chaîne TF1 !", "TF1"],
   ["Zappe sur RMC Sport un", "RMC Sport 1"],
+  ["Mets-moi TF1", "TF1"],
   ["Je veux voir la série Un jour une vie", "Un jour une vie"],
   ["Metropolis", "Metropolis"],
   ["Lancelot", "Lancelot"],
@@ -29,12 +30,16 @@ test.each<[Language, string, string[]]>([
   expect(spokenNames(text)).toEqual(names);
 });
 
-test.each([
-  ["la chaîne du film", "film"],
-  ["Mets la série Nora", "serie"],
-  ["la chaîne TF1", "live"],
-  ["les films", ""],
-])("%s: the kind is %s", (text, kind) => expect(spokenKind(text)).toBe(kind));
+test.each<[Language, string, string]>([
+  ["fr", "la chaîne du film", "film"],
+  ["fr", "Mets la série Nora", "serie"],
+  ["fr", "la chaîne TF1", "live"],
+  ["fr", "les films", ""],
+  ["en", "Play the series Nora", "serie"],
+])("in %s, %s: the kind is %s", (language, text, kind) => {
+  speak(language);
+  expect(spokenKind(text)).toBe(kind);
+});
 
 test.each([
   ["Montre-moi des séries policières.", "serie", "policier"],

@@ -39,7 +39,10 @@ function order(): RegExp {
       .join("|"),
   );
   // A title that only begins like an order ("Metropolis") keeps all its letters.
-  return new RegExp(`^(?:(?:${polite})\\s+)*(?:(?:${verb})(?!\\S)\\s*)?(?:(?:${kind})(?!\\S))?`, "i");
+  return new RegExp(
+    `^(?:(?:${polite})\\s+)*(?:(?:${verb})(?:[-\\s]moi)?(?!\\S)\\s*)?(?:(?:${kind})(?!\\S))?`,
+    "i",
+  );
 }
 
 /** The numbers from 1 on. */
@@ -68,7 +71,10 @@ const inDigits = (text: string): string =>
     return n ? `${before} ${n}` : all;
   });
 
-/** What to search for when someone said `text`: without the order, and "France deux" as "France 2". */
+/**
+ * What to search for when someone said `text`: without the order, and "France deux" as "France 2". For who searches once:
+ * the television tries every way of `spokenNames`.
+ */
 export function cleanSpoken(text?: string): string {
   const said = (text ?? "").trim();
   return withoutThanks(inDigits(withoutOrder(said))) || said;
@@ -80,11 +86,23 @@ export function spokenNames(text: string): string[] {
   return [...new Set([name, inDigits(name)])];
 }
 
+const KINDS: Record<Language, [film: string, serie: string, live: string]> = {
+  fr: ["film", "s[ée]rie", "cha[iî]ne"],
+  en: ["film|movie", "series", "channel"],
+  nl: ["film", "serie|reeks", "zender"],
+};
+
 /** The kind of item that was named; empty when none was. */
 export function spokenKind(text: string): "film" | "serie" | "live" | "" {
-  if (/\bfilm\b/i.test(text)) return "film";
-  if (/\bs[ée]rie\b/i.test(text)) return "serie";
-  return /\bcha[iî]ne\b/i.test(text) ? "live" : "";
+  const kinds = ["film", "serie", "live"] as const;
+  const names = (i: number) =>
+    new RegExp(
+      `\\b(?:${spoken()
+        .map((l) => KINDS[l][i])
+        .join("|")})\\b`,
+      "i",
+    );
+  return kinds.find((_, i) => names(i).test(text)) ?? "";
 }
 
 const REQUEST =
@@ -103,7 +121,10 @@ const OF_KIND =
 const GENRE_ALONE =
   /^(?:(?:[dl]es|une?) )?(comedie romantique|horreur|animation|science[ -]fiction|(?:comedie|thriller|western|documentaire|policier|romance|drame)s?)$/;
 
-/** "Des séries policières", "un western". Whether the genre exists is for the caller to find out. */
+/**
+ * "Des séries policières", "un western". Whether the genre exists is for the caller to find out. In French only, as the
+ * catalogue's genres are.
+ */
 export function genreQuery(text: string): GenreRequest | undefined {
   const asked = request(text);
   const [, kind, rest = ""] = OF_KIND.exec(asked) ?? [];
@@ -121,7 +142,10 @@ export function genreQuery(text: string): GenreRequest | undefined {
   return { kind: kind.startsWith("serie") ? "serie" : "film", g };
 }
 
-/** The name in "films avec jo dupuis", without accents; empty when no actor was asked for. */
+/**
+ * The name in "films avec jo dupuis", without accents; empty when no actor was asked for. Nothing asks it yet: the
+ * television looks for such a phrase as for a title.
+ */
 export function actorQuery(text: string): string {
   const name = /^(?:[dl]es )?(?:films?|series?)\s+avec\s+(.{3,})$/.exec(request(text))?.[1] ?? "";
   return name.replace(/\b[a-z\d]/g, (letter) => letter.toUpperCase()).trim();
