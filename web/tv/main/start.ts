@@ -1,6 +1,7 @@
 import { crashNotice } from "../../common/care/incidents";
 import { telemEv } from "../../common/care/telemetryqueue";
 import { canUpdate } from "../../common/care/updates";
+import { hear } from "../../js/changes";
 import { addLoader, ready, init as speakOwn } from "../../js/i18n";
 import { BOOT_OK_AFTER, bootOk, bootStart } from "../../js/lib/bootguard";
 import { watchLogos } from "../../js/lib/logotone";
@@ -45,6 +46,17 @@ addLoader(() => import("../i18n.tv"));
 /** Something for later. It holds up nobody, and a failure is only journalled. */
 const later = (ms: number, name: string, f: () => unknown): void =>
   void setTimeout(() => void guarded(name, f), ms);
+
+/** The same each time the titles are listed anew, once that rests. */
+function withEachList(ms: number, name: string, f: () => unknown): void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const start = () => {
+    clearTimeout(timer);
+    timer = setTimeout(() => void guarded(name, f), ms);
+  };
+  hear("index", start);
+  start();
+}
 
 /** Makes the names ready by which a sheet finds the rest of a saga. */
 async function warmSagas(): Promise<void> {
@@ -288,8 +300,8 @@ export async function start(): Promise<void> {
   warmSoon(45_000);
   if (D.quick) await guarded("listes", wholeCatalogue);
   warmSoon(45_000, true);
-  later(20_000, "recherche", () => warmSearch(() => calm(1500)));
-  later(15_000, "sagas", warmSagas);
+  withEachList(20_000, "recherche", () => warmSearch(() => calm(1500)));
+  withEachList(15_000, "sagas", warmSagas);
   later(MINUTE, "clés", () => calm(5000).then(() => newKeys(refreshing)));
   later(6000, "écrans", prepareScreens);
   for (const { id, start } of screens()) if (start) void guarded(`écran ${id}`, start);

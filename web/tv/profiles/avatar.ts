@@ -60,7 +60,7 @@ export const choiceOf = (p: Profile): Pick<ChoiceItem, "l" | "own" | "color" | "
   l: `${isEmoji(p.av) ? `${p.av}  ` : ""}${p.name}${p.lock ? "  🔒" : ""}`,
   ...(p.name !== UNNAMED && { own: true }),
   color: p.color,
-  ...(p.av === PHOTO && gPhoto() && { img: gPhoto() }),
+  ...(isPicture(p.av) ? { img: p.av } : p.av === PHOTO && gPhoto() && { img: gPhoto() }),
 });
 
 export const avatarName = ({ av }: Profile): string => {

@@ -2,7 +2,7 @@ import { tell } from "../../js/changes";
 import { type Cell, summary } from "../../js/lib/account";
 import { s, shortDay } from "../../js/lib/locale";
 import { type Help, helpFor } from "../../js/lib/refusals";
-import { sourceId } from "../../js/lib/sources";
+import { canReload, sourceId } from "../../js/lib/sources";
 import { leavesAll } from "../../js/lib/syncshared";
 import type { ItemType, Source, SourceKind } from "../../js/types/catalog";
 import { count, dtFr, html } from "../../js/util";
@@ -89,12 +89,13 @@ async function remove(src: Source, label: string): Promise<void> {
 async function sourceMenu(src: Source): Promise<void> {
   const label = srcLabel(src);
   const items: ChoiceItem<() => unknown>[] = [
-    { l: "Actualiser", icon: "refresh", v: () => refresh(src) },
+    ...(canReload(src) ? [{ l: "Actualiser", icon: "refresh", v: () => refresh(src) }] : []),
     src.on === false
       ? { l: "Activer", icon: "eye", v: () => toggle(src, label) }
       : { l: "Désactiver", icon: "eyeoff", v: () => toggle(src, label) },
     { l: "Renommer", icon: "edit", v: () => rename(src) },
   ];
+  // Of the other kinds the address is all there is: who has a new one adds it as a source.
   if (src.kind === "xt")
     items.push({
       l: "Modifier les identifiants",
