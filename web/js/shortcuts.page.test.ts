@@ -60,8 +60,8 @@ test("the help changes a key with the next press, which does nothing else", asyn
   change("fs");
   await userEvent.keyboard("{F5}");
   change("pp");
-  await userEvent.keyboard("x");
+  await userEvent.keyboard("{Shift>}X{/Shift}");
   expect([kbd("fs"), kbd("pp"), texts("#dKeys [data-act=reset]").length]).toEqual(["F5", "X", 2]);
   click('#dKeys [data-id="fs"] [data-act="reset"]');
-  expect([kbd("fs"), opt("keymap")]).toEqual(["F", { pp: "x" }]);
+  expect([kbd("fs"), opt("keymap")]).toEqual(["F", { pp: "X" }]);
 });

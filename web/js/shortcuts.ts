@@ -52,6 +52,8 @@ const sent = new WeakSet<Event>();
 
 /** A press that the page takes for a letter, a figure or a function key. */
 const canStand = (key: string): boolean => [...key].length === 1 || /^F\d+$/.test(key);
+/** On most keyboards some of these need another key first. */
+const LEADS = new Set(["Shift", "AltGraph", "CapsLock"]);
 
 function stop(e: KeyboardEvent): void {
   e.preventDefault();
@@ -62,6 +64,7 @@ function stop(e: KeyboardEvent): void {
 function onKey(e: KeyboardEvent): void {
   if (asked) {
     stop(e);
+    if (LEADS.has(e.key)) return;
     const id = asked;
     asked = undefined;
     if (canStand(e.key)) void setOpt("keymap", { ...opt("keymap"), [id]: e.key });

@@ -26,6 +26,8 @@ export async function setBackdrop(D: HTMLElement, url: string): Promise<boolean>
   try {
     await img.decode();
   } catch {
+    // Whoever asks again tries again.
+    if (band.dataset["u"] === url) delete band.dataset["u"];
     return false;
   }
   if (!band.isConnected || band.dataset["u"] !== url) return false;
@@ -71,7 +73,7 @@ async function coloursOf(url: string): Promise<Colours | undefined> {
  */
 export async function softBg(D: HTMLElement, url: string): Promise<void> {
   D.classList.remove("tint", "sbgx");
-  D.style.removeProperty("--pbg");
+  for (const name of ["--pbg", "--deep", "--paper"]) D.style.removeProperty(name);
   if (!url) return;
   const { id } = D.dataset;
   const found = await coloursOf(url);
