@@ -2,7 +2,7 @@ import { spawnSync } from "node:child_process";
 import { type Bench, kept, line } from "./table";
 
 /*
- * The speed table. Each area is a file of its own; name some to run only these: `npm run bench -- guide player`.
+ * The speed table. Each area is a file of its own; name some to run only these: `npm run bench -- guide playback`.
  */
 const AREAS: Record<string, () => Promise<{ default: Bench }>> = {
   machine: () => import("./machine"),
@@ -35,6 +35,11 @@ async function measure(name: string): Promise<number> {
 }
 
 const wanted = process.argv.slice(2);
+const unknown = wanted.filter((name) => !Object.hasOwn(AREAS, name));
+if (unknown.length) {
+  console.error(`Inconnu : ${unknown.join(", ")}. Il y a ${Object.keys(AREAS).join(", ")}.`);
+  process.exit(2);
+}
 const [only] = wanted;
 if (only && wanted.length === 1) process.exit(await measure(only));
 

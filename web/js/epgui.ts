@@ -244,6 +244,7 @@ export function showInfo(): void {
   update(el("info"), heading(c, on));
   drawList(el("epg"), coming, now, (p) => plans(c!, p, now));
   el("epgT").hidden = !coming.length;
+  // One that the guide knows may only have a gap, or its programmes are on their way.
   el("epgNo").hidden = !c || coming.length > 0 || !!c.tvg || !!epgKey(c);
 
   const caption = $("#otp");

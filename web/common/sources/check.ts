@@ -22,7 +22,8 @@ export async function srcCheck(source: Source, trial = true): Promise<[boolean, 
     xtInfo(source, answer, Date.now(), trial);
     save();
     if (Number(answer?.user_info?.["auth"] ?? 1) === 0) return [false, "identifiants refusés"];
-    const { status, exp, maxc, act } = source.info!;
+    // Some servers tell nothing about an account that works.
+    const { status = "", exp, maxc, act } = source.info ?? {};
     if (status) said.push(`compte ${/\bactive\b/i.test(status) ? "actif" : status}`);
     if (exp) said.push(`expire le ${shortDay(new Date(exp))}`);
     if (maxc) said.push(`${act}/${maxc} connexion${s(maxc)}`);

@@ -4,8 +4,9 @@ import { S } from "../store";
 import type { TabId } from "../types/ctx";
 import { $ } from "../util";
 import { groups } from "./categories";
+import { recentList } from "./list";
 import { wholeList } from "./rows";
-import { st } from "./state";
+import { isFixed, st } from "./state";
 
 /* Where the user is: a tab, one of its categories, a search, and how far down the list. */
 
@@ -35,7 +36,11 @@ function show(): void {
 
 /** A category or list of the current tab that was seen before may be gone since. */
 const stands = (group: string): boolean =>
-  group === "F:" || S.lists.some((l) => group === `F:${l.id}`) || groups().some(([name]) => name === group);
+  group === "@recent"
+    ? recentList().length > 0
+    : group === "F:" ||
+      S.lists.some((l) => group === `F:${l.id}`) ||
+      groups().some(([name]) => name === group);
 
 /** Goes to a tab, and there to the category last seen in it. */
 export function goTab(tab: TabId, keepSearch = false): void {
@@ -58,7 +63,7 @@ export function goGroup(group: string): void {
 
 /** Leaves a category in which nothing is left. */
 export function leaveEmpty(): void {
-  if (!/^[*@]/.test(st.grp) && !stands(st.grp)) goGroup("*");
+  if (!isFixed(st.grp) && !stands(st.grp)) goGroup("*");
 }
 
 export function init(): void {

@@ -84,6 +84,15 @@ test("the arrow and Enter play the channel that fits, whatever the guide has of 
   await vi.waitFor(() => expect(player.item?.name).toBe("France 2"));
 });
 
+test("programmes of locked channels leave what was found with the rest", async () => {
+  reset({ ch: [item("x", "France 2", { tvg: "t", group: "Nuit" })], lock: ["Nuit"] });
+  await userEvent.fill(field(), "deux");
+  await vi.waitFor(() => expect(texts("#qprog b")).toHaveLength(1));
+  S.pin = "a:b";
+  tell("profile");
+  await vi.waitFor(() => expect(texts("#qprog b")).toEqual([]));
+});
+
 test("in a long list too the arrow right after the last letter leads to what fits", async () => {
   const many = Array.from({ length: 12_000 }, (_, i) => item(`y${i}`, `Chaîne ${i}`));
   show([...many, item("z", "Le Phare")]);

@@ -66,7 +66,7 @@ function hideQProg(): void {
 }
 
 /** Draws the programmes that the search finds in the guide, or hides them. */
-async function renderQProg(): Promise<void> {
+export async function renderQProg(): Promise<void> {
   const mine = ++drawing;
   const shown = !!listing() && st.tab !== "radio";
   const off = eo();

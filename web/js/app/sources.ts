@@ -14,7 +14,7 @@ import { draw } from "../util";
 import { ensureIdx, indexAhead } from "./catalog";
 import { favAll } from "./favs";
 import { epgLogos } from "./guide/keep";
-import { mapAhead, setCatalogue, st } from "./state";
+import { isFixed, mapAhead, setCatalogue, st } from "./state";
 import { listing } from "./tabs";
 import { whole } from "./trash";
 
@@ -72,7 +72,7 @@ function stayPut(): void {
   const isThere = (group: string) => !!types.get(group)?.has(type);
   for (const id of st.selC) if (!st.byId.has(id)) st.selC.delete(id);
   for (const group of st.selG) if (!isThere(group)) st.selG.delete(group);
-  if (st.tab !== "fav" && !/^[*@]/.test(st.grp) && !isThere(st.grp)) st.grp = "*";
+  if (st.tab !== "fav" && !isFixed(st.grp) && !isThere(st.grp)) st.grp = "*";
 }
 
 export async function removeSource(source: Source): Promise<void> {

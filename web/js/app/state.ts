@@ -11,6 +11,8 @@ import type { ResumePoint } from "../types/playback";
 
 /** The open category: "*" for all, "@recent", a name, or "F:" with or without a list's id among the favourites. */
 export type GroupId = string;
+/** The two rows above the categories, which every tab has, whatever the provider tells. */
+export const isFixed = (group: GroupId): boolean => group === "*" || group === "@recent";
 
 const mapOf = (items: readonly CatalogItem[]): ItemMap => new TextMap(items.map((c) => [c.id, c]));
 

@@ -17,6 +17,7 @@ import { isFinding, listReady, pickItems } from "./list";
 import { applyLook } from "./look";
 import { renderDown } from "./refresh";
 import { leaveRows, measureRows, noteTop, refreshRows, remeasure, renderChs, warmRows } from "./rows";
+import { renderQProg } from "./search";
 import { drawIdle, drawStage } from "./stage";
 import { st } from "./state";
 import { listing } from "./tabs";
@@ -43,6 +44,7 @@ const VIEWS: readonly View[] = [
   { on: ["ticks"], shown: isList, draw: markTicks },
   // What is being looked for is drawn once it is found.
   { on: LIST, shown: () => isList() && !isFinding(), draw: renderChs },
+  { on: ["profile"], shown: () => !!st.q.trim(), draw: renderQProg },
   { on: ["catalogue"], shown: () => !isList(), draw: leaveRows },
   { on: ["sources"], shown: () => isList() && !S.ch.length, draw: renderChs },
   { on: ["look"], shown: isList, draw: remeasure },

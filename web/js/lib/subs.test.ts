@@ -29,10 +29,11 @@ Dialogue: 0,x,jamais,0:00:02.00,Perdu`,
   ],
   [
     "cues without an empty line between them, and what only looks like markup",
-    "1\n00:00:01,000 --> 00:00:02,000\nx < 5 et y > 3\n2\n00:00:03,000 --> 00:00:04,000\n<v Ana>AT&amp;T\n\nperdu\n",
+    "1\n00:00:01,000 --> 00:00:02,000\nx < 5 et y > 3\n2\n00:00:03,000 --> 00:00:04,000\n<v Ana>AT&amp;T\n\nperdu\n3\n00:00:05,000 --> 00:00:06,000\n1999",
     [
       { s: 1, e: 2, t: "x < 5 et y > 3" },
       { s: 3, e: 4, t: "AT&T" },
+      { s: 5, e: 6, t: "1999" },
     ],
   ],
   [

@@ -58,7 +58,10 @@ export function parseSubs(input: unknown): Cue[] {
     const [from, to] = lines[at]!.split("-->");
     // The next cue may follow without an empty line.
     const next = times[i + 1] ?? lines.length;
-    const said = lines.slice(at + 1, numbered && isNumber(next - 1) ? next - 1 : next);
+    const said = lines.slice(
+      at + 1,
+      numbered && i + 1 < times.length && isNumber(next - 1) ? next - 1 : next,
+    );
     const empty = said.indexOf("");
     return cue(
       from,

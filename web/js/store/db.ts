@@ -1,6 +1,6 @@
 import { tell } from "../changes";
 
-/** Name of the stored state and of the database of the lists. */
+/** Name of the stored state and of the database of the lists. Installed devices have theirs under it: it never changes. */
 export const KEY = "brontv";
 
 /** A database that is silent for so long, ms, doesn't answer any more: one in many thousands never does. */

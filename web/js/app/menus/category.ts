@@ -11,7 +11,7 @@ import { deleteList, renameList } from "../favs";
 import { type MenuRow, openMenu } from "../menu";
 import { openGroup } from "../nav";
 import { renameGroup } from "../renames";
-import { commit, type GroupId, st } from "../state";
+import { commit, type GroupId, isFixed, st } from "../state";
 import { listing } from "../tabs";
 import { confirmDel, delGroups, mayDelete, meant } from "../trash";
 
@@ -97,5 +97,5 @@ async function askDelete(id: string): Promise<void> {
 export function groupMenu(id: GroupId, place: MenuPlace): void {
   if (st.tab === "fav") {
     if (/^F:./.test(id)) openMenu(LIST, id, place);
-  } else if (id !== "*" && id !== "@recent") openMenu(CATEGORY, id, place);
+  } else if (!isFixed(id)) openMenu(CATEGORY, id, place);
 }
