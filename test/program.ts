@@ -209,6 +209,35 @@ export interface ProgramOptions extends ProviderOptions {
 }
 
 /** A device with the sample provider and the outside services beside it. */
+/** What web views of that age lack, as far as it can be taken away: the pages fill in what they use. */
+function beChromium90(): void {
+  const LATER: [owner: object, names: string][] = [
+    [Object, "hasOwn groupBy"],
+    [Map, "groupBy"],
+    [Promise, "withResolvers try"],
+    [URL, "canParse parse"],
+    [Array, "fromAsync"],
+    [Array.prototype, "at findLast findLastIndex toReversed toSorted toSpliced with"],
+    [Uint8Array.prototype, "at"],
+    [Object.getPrototypeOf(Uint8Array.prototype), "at findLast findLastIndex toReversed toSorted with"],
+    [String.prototype, "at isWellFormed toWellFormed"],
+    [
+      Set.prototype,
+      "union intersection difference symmetricDifference isSubsetOf isSupersetOf isDisjointFrom",
+    ],
+    [AbortSignal, "any timeout"],
+    [AbortSignal.prototype, "reason throwIfAborted"],
+    [Element.prototype, "checkVisibility"],
+    [HTMLElement.prototype, "popover showPopover hidePopover togglePopover inert"],
+    [HTMLInputElement.prototype, "showPicker"],
+    [Crypto.prototype, "randomUUID"],
+    [Response, "json"],
+    [globalThis, "structuredClone scheduler Iterator"],
+  ];
+  for (const [owner, names] of LATER)
+    for (const name of names.split(" ")) Reflect.deleteProperty(owner, name);
+}
+
 export async function startProgram(
   face: Face,
   { user, atHome, lively, ...options }: ProgramOptions = {},
@@ -217,6 +246,7 @@ export async function startProgram(
   const outside = await startOutside({ control: true });
   const account = user ? { ...provider.account, u: user } : undefined;
   const device = await startDevice(face, account, placesAt(outside), atHome);
+  await device.page.addInitScript(beChromium90);
   if (lively) await device.page.addInitScript(playByItself);
   return {
     ...device,

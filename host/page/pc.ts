@@ -1,3 +1,4 @@
+import "../../web/js/polyfills";
 import {
   EVENT_MEMBERS,
   type EventName,

@@ -1,3 +1,4 @@
+import "../../web/js/polyfills";
 import { player } from "./tv/native";
 import "../../web/android-bridge";
 import { hash } from "../../web/js/lib/hash";

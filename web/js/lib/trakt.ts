@@ -71,11 +71,11 @@ const headers = (id: string, at?: string): Record<string, string> => ({
   ...(at && { Authorization: `Bearer ${at}` }),
 });
 
-const failed = (status: number): Error => new Error(`Trakt : erreur ${status}`, { cause: status });
+const failed = (status: number): Error => Object.assign(new Error(`Trakt : erreur ${status}`), { status });
 
 /** True for a failure of the network or the service, which may be over at the next try. */
 export const isPassing = (e: unknown): boolean => {
-  const status = (e as Error).cause;
+  const { status } = e as { status?: number };
   return status === 0 || Number(status) >= 500;
 };
 
