@@ -101,7 +101,7 @@ function mendHeads(socket: Socket): void {
 
 const LIMIT = { timeout: 15_000 };
 const reach = buildConnector(LIMIT);
-const CONNECT: Agent.Options = {
+const CONNECT: { connect: buildConnector.connector } = {
   connect: (to, done) =>
     reach(to, (...found) => {
       if (found[1]) mendHeads(found[1]);
@@ -115,7 +115,8 @@ export function wayOut(config: Readonly<Record<string, unknown>>, key: () => Buf
   const host = config.proxyMode === "custom" ? proxyOf(config, key) : "";
   if (!host) return new EnvHttpProxyAgent({ ...CONNECT, requestTls: LIMIT, proxyTunnel: false });
   const url = new URL(/^\w+:\/\//.test(host) ? host : `http://${host}`);
-  if (/^socks5?h?:$/.test(url.protocol)) return new Socks5ProxyAgent(url.href.replace(/^\w+:/, "socks5:"));
+  if (/^socks5?h?:$/.test(url.protocol))
+    return new Socks5ProxyAgent(url.href.replace(/^\w+:/, "socks5:"), CONNECT);
   if (!/^https?:$/.test(url.protocol)) throw new Error(`proxy: ${url.protocol}`);
   return new ProxyAgent({ uri: url.href, proxyTunnel: false });
 }

@@ -133,6 +133,8 @@ function complaint(program, ...args) {
 
 async function test() {
   const report = join(ROOT, ".cache/tests.json");
+  // Tests that end before they report must not show the last ones.
+  rmSync(report, { force: true });
   const tests = spawn(
     process.execPath,
     [

@@ -1,6 +1,6 @@
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type RequestListener, type Server } from "node:http";
-import { type AddressInfo, createServer as createSocketServer } from "node:net";
+import { type AddressInfo, connect, createServer as createSocketServer } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
 import { gzipSync } from "node:zlib";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
@@ -196,6 +196,28 @@ test("an answer that only a strict parser refuses is read, on every connection",
   for (const n of [0, 1, 2, 0, 1, 2])
     expect(await host.call("web:get", `${at}/${n}`)).toMatchObject({ status: 200, body: "ok" });
   expect(connections).toBeLessThan(5);
+
+  // It says yes to everything, and always leads there.
+  const socks = createSocketServer((s) => {
+    s.on("error", () => {}).once("data", () => {
+      s.write(Uint8Array.of(5, 0));
+      s.once("data", () => {
+        s.write(Uint8Array.of(5, 0, 0, 1, 0, 0, 0, 0, 0, 0));
+        const { port } = careless.address() as AddressInfo;
+        s.pipe(connect(port, "127.0.0.1").on("error", () => {})).pipe(s);
+      });
+    });
+  }).listen(0, "127.0.0.1");
+  await once(socks, "listening");
+  const proxyHost = `socks5://127.0.0.1:${(socks.address() as AddressInfo).port}`;
+  await host.call("cfg:set", { proxyMode: "custom", proxyHost });
+  for (const n of [0, 1, 2])
+    expect(await host.call("web:get", `http://provider.test/${n}`)).toMatchObject({
+      status: 200,
+      body: "ok",
+    });
+  await host.call("cfg:set", { proxyMode: "direct" });
+  socks.close();
   careless.close();
 });
 

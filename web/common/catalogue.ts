@@ -16,7 +16,7 @@ export interface Lock {
  * categories, versions, numbers.
  */
 export interface Catalogue {
-  /** Another text whenever any answer but that of `programmes` may differ: for those, `told("guide")` counts too. */
+  /** Another text whenever any answer but that of `programmes` may differ: for those, `timesTold("guide")` counts too. */
   readonly rev: string;
   /** Whatever the lock says. */
   get(id: ItemId): CatalogItem | undefined;

@@ -22,6 +22,7 @@ export {
   email,
   expired,
   fetchPhoto,
+  halted,
   lastError,
   lastSync,
   login,

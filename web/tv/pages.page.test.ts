@@ -194,6 +194,10 @@ test("channels in the order chosen, also when favourites change without changing
   key("down", "ok");
   await vi.waitFor(() => expect(shownNames(live, ".cl")).toEqual(["TF1", "C8"]));
   expect(selected(live, ".cats")).toBe("Tri : Z → A");
+  // The category beside it stays, whatever is drawn anew.
+  key("down", "down", "up", "up");
+  live.refresh();
+  expect([selected(live, ".cats"), shownNames(live, ".cl")]).toEqual(["Tri : Z → A", ["TF1", "C8"]]);
 });
 
 test("the live picture runs only while a channel has the selection and nothing covers it", async () => {

@@ -186,7 +186,8 @@ function described(p: Playing): Watching {
     const source = srcOf(c);
     return { kind: "live", title: nameOf(c), ch: nameOf(c), src: source ? srcLabel(source) : "" };
   }
-  if (p.kind !== "ep") return { kind: p.kind === "replay" ? "rec" : "film", title: titleOf(c) };
+  if (p.kind === "replay") return { kind: "rec", title: `${nameOf(c)} – ${p.p.t}` };
+  if (p.kind !== "ep") return { kind: "film", title: titleOf(c) };
   const ep = p.info.seasons[p.si]?.eps[p.ei];
   return { kind: "ep", title: titleOf(c) + (ep ? ` – S${ep.s} E${ep.n}` : "") };
 }
@@ -212,7 +213,7 @@ function onPlayer(event: PlayerEvent): void {
   } else if (event.t === "q") told.qual(event);
 }
 
-/** Starts telling, once the first screen is shown. `now` says what plays. */
+/** Starts telling, once the first screen is shown. `current` says what plays. */
 export function initTelem(current: () => Playing | null): void {
   playing = current;
   startTelem({

@@ -5,6 +5,7 @@
 export { $, $$, esc, ic, make as el } from "../js/util";
 export { announce } from "./ui/announce";
 export {
+  agreed,
   ask,
   type BusyHandle,
   busy,

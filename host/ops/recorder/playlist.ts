@@ -7,7 +7,7 @@ export interface Segment {
   range?: [from: number, length: number];
   /** AES-128. Without `iv`, the segment's number is used. */
   key?: { url: string; iv?: string };
-  /** What a player must have read before it: "url" or "url from length". */
+  /** What a player must have read before it. */
   map?: { url: string; range?: [from: number, length: number] };
 }
 

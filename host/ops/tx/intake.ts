@@ -49,6 +49,9 @@ interface Reading extends Source {
 const PASSED = ["accept-ranges", "content-length", "content-range", "content-type"];
 const EXTENSION = /\.(\w{2,5})$/;
 
+/** A channel goes on naming new addresses; a film may name more than 10,000 at once, and needs the first of them. */
+const NAMES = 50_000;
+
 /**
  * ffmpeg never talks to a provider itself. It reads from here, so that its requests carry the user's options (user
  * agent, proxy), and so that a playlist can only name what is on the web. When ffmpeg jumps in a file it opens a
@@ -66,6 +69,8 @@ export async function openIntake(host: Host) {
     const source = sources.get(id);
     const url = source?.names.get(name);
     if (!source || !url) return void res.writeHead(404).end();
+    // A playlist is asked for again and again, and named once.
+    hold(source.names, name, url, NAMES);
     serve(source, url, req, res).catch(() => res.destroy());
   });
   // Every user can read in the list of programs what ffmpeg opens.
@@ -81,8 +86,7 @@ export async function openIntake(host: Host) {
   function address({ id, names }: Reading, url: string, otherwise = ""): string {
     const ending = EXTENSION.exec(new URL(url).pathname)?.[0] ?? otherwise;
     const name = createHash("sha256").update(url).digest("base64url").slice(0, 16) + ending;
-    // A channel goes on naming new ones; a film may name more than 10,000 at once, and needs the first of them.
-    hold(names, name, url, 50_000);
+    hold(names, name, url, NAMES);
     return `http://127.0.0.1:${port}/${id}/${name}`;
   }
 

@@ -16,8 +16,9 @@ async function look(source: Source, trial: boolean): Promise<AskedSource> {
   const from = performance.now();
   try {
     if (source.kind !== "xt") {
-      if (canReload(source) && source.url) await ask(source.url, async () => {}, { ms: PATIENCE });
-      return about();
+      if (!canReload(source) || !source.url) return about();
+      await ask(source.url, async () => {}, { ms: PATIENCE });
+      return { ...about(), there: true };
     }
     const answer = await account(source, { ms: PATIENCE });
     const ms = Math.round(performance.now() - from);

@@ -27,5 +27,5 @@ export function providerSheet(
 ): Promise<Row | null> {
   const id = sheetKey(c, source);
   const sheet = async () => sheetIn(kind, await ask());
-  return anew ? cachedInfo.anew(kind, id, sheet) : cachedInfo(kind, id, sheet, kind === "v");
+  return anew ? cachedInfo.anew(kind, id, sheet) : cachedInfo(kind, id, sheet);
 }

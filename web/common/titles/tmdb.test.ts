@@ -77,6 +77,8 @@ test("without a usable key nothing is asked, and a refused one is announced once
   expect([tmdb.keyRefused(), (await outside.asked()).length]).toEqual([true, 1]);
   await expect(tmdb.test("old-secret")).rejects.toThrow("clé API refusée");
   expect(await tmdb.test(TMDB_KEY)).toBe(true);
+  S.tmdb = TMDB_KEY;
+  expect(await tmdb.lookup(film("Le Phare des cigales"))).not.toBeNull();
 });
 
 test("a failure is passed on without the key, and asked again", async () => {

@@ -149,14 +149,10 @@ export async function numberOf(sought: Sought): Promise<string> {
 
 async function find(sought: Sought): Promise<TmdbInfo | null> {
   let best: TmdbInfo | null = null;
-  try {
-    for await (const id of numbers(sought)) {
-      const info = await details(sought.serie ? "tv" : "movie", id);
-      if (!best || info.plot) best = info;
-      if (best.plot) return best;
-    }
-  } catch (e) {
-    if ((e as Error).message !== REFUSED) throw e;
+  for await (const id of numbers(sought)) {
+    const info = await details(sought.serie ? "tv" : "movie", id);
+    if (!best || info.plot) best = info;
+    if (best.plot) return best;
   }
   return best;
 }
@@ -166,9 +162,13 @@ const lookups = together<TmdbInfo | null>(500);
 /** All that TMDB tells of a title; null when it has none of that name and year, or when there is no usable key. */
 export async function lookup(sought: Sought): Promise<TmdbInfo | null> {
   if (!hasKey() || !sought.title) return null;
-  for (const one of readings(sought)) {
-    const found = await lookups(`${one.serie ? "t" : "m"}:${one.title}|${one.year ?? ""}`, () => find(one));
-    if (found) return found;
+  try {
+    for (const one of readings(sought)) {
+      const found = await lookups(`${one.serie ? "t" : "m"}:${one.title}|${one.year ?? ""}`, () => find(one));
+      if (found) return found;
+    }
+  } catch (e) {
+    if ((e as Error).message !== REFUSED) throw e;
   }
   return null;
 }
@@ -177,7 +177,7 @@ const collections = together<KnownTitle[]>(100);
 
 /** The films of a collection, each under its French and its original title. */
 export async function collectionParts(id: string | number): Promise<KnownTitle[]> {
-  if (!S.tmdb || !id) return [];
+  if (!hasKey() || !id) return [];
   return collections(String(id), async () => {
     const { parts } = await ask(`/collection/${encodeURIComponent(id)}`);
     return rowsOf(parts).flatMap((film) =>

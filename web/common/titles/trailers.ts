@@ -11,6 +11,7 @@ import {
 } from "../../js/lib/trailer";
 import { trGet, trKey, trPut } from "../../js/lib/trcache";
 import { S, save } from "../../js/store";
+import { hasKey } from "./tmdb";
 import { isGone } from "./ytframe";
 
 /* The trailers of a title for both faces: looked for once, and kept on the device. */
@@ -77,7 +78,7 @@ async function search(sought: Sought, key: string): Promise<TrailerList> {
     year,
     serie,
     hint,
-    key: S.tmdb,
+    key: hasKey() ? S.tmdb : "",
     ...(getText && { getText }),
     ...(getJson && { getJson }),
     ...(globalThis.yt && { yt: globalThis.yt }),

@@ -3,6 +3,7 @@ import { titleInfo } from "../../js/lib/title";
 import { refresh, type UpcomingEpisode, upcoming } from "../../js/lib/upcoming";
 import { opt, S, setOpt } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";
+import { hasKey } from "./tmdb";
 import { getJson } from "./webservices";
 
 export { dayLabel, type UpcomingEpisode } from "../../js/lib/upcoming";
@@ -14,7 +15,7 @@ let running = false;
  * a key for TMDB nothing happens.
  */
 export async function upcomingRefresh(series: readonly CatalogItem[]): Promise<void> {
-  if (!S.tmdb || running) return;
+  if (!hasKey() || running) return;
   running = true;
   try {
     const cache = await refresh(getJson, S.tmdb, series, opt("upc"), titleInfo);

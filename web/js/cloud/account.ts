@@ -29,6 +29,8 @@ export const photo = (): string => pictures.src(user()?.photo);
 export const lastSync = (): number => synced;
 export const lastError = (): string => error;
 /** He must sign in again: nothing is synchronised until then. */
+export const halted = (): boolean => way().halted();
+/** The same, or only his name and photo lack another sign-in. */
 export const expired = (): boolean => way().expired();
 
 /** Who is signed in, after asking the device where it is the one that knows. */

@@ -158,6 +158,7 @@ async function connect(): Promise<boolean> {
 export const browser: Way = {
   configured: () => !!client().id,
   person: () => S.cloud ?? null,
+  halted: () => !!S.cloud?.rt && !!S.cloud.noDrive,
   expired: () => !!S.cloud?.rt && (S.cloud.noDrive || (S.cloud.sv ?? 0) < VERSION),
   connect,
   async disconnect() {

@@ -72,6 +72,7 @@ export const device: Way = {
           noDrive: false,
         }
       : null,
+  halted: needsGrant,
   expired: needsGrant,
   async connect() {
     const { ok, email, error } = await globalThis.appx!.gdConnect!().catch((e: Error) => ({

@@ -33,7 +33,9 @@ export interface Way {
   configured(): boolean;
   /** Who is signed in. */
   person(): Person | null;
-  /** What keeps the account from working although somebody is signed in: he must sign in again. */
+  /** Nothing is synchronised, although somebody is signed in: he must sign in again. */
+  halted(): boolean;
+  /** The same, or only his name and photo lack another sign-in. */
   expired(): boolean;
   /** False when the user thought better of it. Rejects with a sentence for him. */
   connect(): Promise<boolean>;

@@ -27,7 +27,7 @@ vi.mock("../ui", () => ({ toast: vi.fn() }));
 const setTab = vi.fn();
 
 beforeEach(() => {
-  Object.assign(cloud, { expired: () => false, lastError: () => "Drive plein", user: () => S.cloud });
+  Object.assign(cloud, { halted: () => false, lastError: () => "Drive plein", user: () => S.cloud });
   sync.lastError = () => "introuvable";
   use({ setTab } as never);
   setOpt("syncLost", {});

@@ -52,7 +52,7 @@ function all(now: number): HealthIssue[] {
     });
   // Who signs out himself misses nothing.
   const ended = lostSince("gdrive") > 0 && !cloud.user();
-  if (!globalThis.android && (ended || cloud.expired()))
+  if (!globalThis.android && (ended || cloud.halted()))
     found.push({
       k: "g",
       t: "Compte Google à reconnecter (synchronisation arrêtée)",

@@ -626,9 +626,9 @@ export default [
   ["{1} : trop lent", "{=1}: too slow", "{=1}: te traag"],
   ["{1} : réponse inattendue", "{=1}: unexpected answer", "{=1}: onverwacht antwoord"],
   [
-    "réseau indisponible (nouvel essai dans quelques minutes)",
-    "no network (trying again in a few minutes)",
-    "geen netwerk (over enkele minuten een nieuwe poging)",
+    "{1} (nouvel essai dans quelques minutes)",
+    "{=1} (trying again in a few minutes)",
+    "{=1} (over enkele minuten een nieuwe poging)",
   ],
   ["aucune fiche trouvée dans la page", "nothing found on the page", "niets gevonden op de pagina"],
   [

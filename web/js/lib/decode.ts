@@ -40,7 +40,8 @@ export function decodeText(data: ArrayBuffer | Uint8Array, type = "", { lines = 
   if (mark && mark !== "utf-8") return new TextDecoder(mark).decode(bytes);
   const whole = inUtf8(bytes);
   if (whole !== undefined) return whole;
-  const old = older(type);
+  // A text that says it is UTF-8 has only a broken letter.
+  const old = mark ? new TextDecoder() : older(type);
   if (!lines) return old.decode(bytes);
 
   const out: string[] = [];

@@ -10,6 +10,8 @@ export interface AskedSource {
   name: string;
   info?: AccountInfo | null;
   ms?: number;
+  /** It answered, and has no account to tell of. */
+  there?: boolean;
   err?: unknown;
 }
 
@@ -81,7 +83,7 @@ function subscription({ srcs, ours = 0 }: Findings, now: number): Said {
 }
 
 function network({ srcs, online, stalls }: Findings): Said {
-  const asked = srcs.filter((s) => s.err || s.ms);
+  const asked = srcs.filter((s) => s.err || s.ms || s.there);
   const silent = asked.filter((s) => s.err && !turnedAway(s));
   const all = silent.length > 0 && silent.length === asked.length;
   if (!online || (all && silent.every((s) => whyOf(s.err) === "offline")))

@@ -14,6 +14,8 @@ it.each([
   ["Filmographie", "", ""],
   ["Ligue1 : journée 12", undefined, "sport"],
   ["Edition speciale", undefined, "info"],
+  ["L'Édition spéciale", undefined, "info"],
+  ["", "Comédie dramatique", ""],
   ["Les matchs", undefined, ""],
   ["Pat'Patrouille", undefined, "kids"],
 ])("%s (%s): %s", (title, category, genre) => {

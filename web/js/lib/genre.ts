@@ -25,7 +25,7 @@ const BY_CATEGORY: readonly Rule[] = [
     /infos?\b|informations?\b|journal|news|actualit|m[ée]t[ée]o|weather|politi|magazine d'info|d[ée]bat/i,
   ],
   ["film", /\bfilm|movie|cin[ée]ma|t[ée]l[ée]film|long m[ée]trage/i],
-  ["serie", /s[ée]rie|feuilleton|sitcom|soap|drama/i],
+  ["serie", /s[ée]rie|feuilleton|sitcom|soap|drama\b/i],
   ["doc", /documentaire|documentary|d[ée]couverte|nature|histoire|history|science|reportage|animalier/i],
   [
     "ent",
@@ -33,7 +33,7 @@ const BY_CATEGORY: readonly Rule[] = [
   ],
 ];
 
-/** What titles begin their words with. */
+/** What titles begin their words with. For `\b`, no word begins with "é". */
 const BY_TITLE: readonly Rule[] = [
   [
     "sport",
@@ -41,7 +41,7 @@ const BY_TITLE: readonly Rule[] = [
   ],
   [
     "info",
-    /\b(?:journal|jt\b|le (?:13|20)h|(?:13|20) ?heures|19\/20|12\/13|soir 3|infos?\b|news\b|m[ée]t[ée]o|t[ée]l[ée]matin|bfm|actualit|flash|edition sp[ée]ciale|[ée]dition de la mi-journ[ée]e|c dans l'air)/i,
+    /(?<!\p{L})[ée]dition (?:sp[ée]ciale|de la mi-journ[ée]e)|\b(?:journal|jt\b|le (?:13|20)h|(?:13|20) ?heures|19\/20|12\/13|soir 3|infos?\b|news\b|m[ée]t[ée]o|t[ée]l[ée]matin|bfm|actualit|flash|c dans l'air)/iu,
   ],
   [
     "kids",

@@ -97,7 +97,7 @@ export interface Merging {
 
 /**
  * The catalogue with the items of source `id` replaced by `list`. An item keeps the date at which it first appeared. A
- * new one has the provider's date, else now; on a source's first load nothing is new. It stops now and then: hundreds of
+ * new one has the provider's date, else now; on a source's first load, none. It stops now and then: hundreds of
  * thousands of items take longer than a page may.
  */
 export function* mergeSteps(

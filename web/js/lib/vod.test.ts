@@ -24,6 +24,11 @@ test.each([
   [{ lang: "vf", year: "2010-2019" }, "B"],
 ])("%j", (f, names) => expect(kept(f)).toBe(names));
 
+test("where the name has no year, the provider's counts", () => {
+  const series = { ...list[4]!, year: "2008" };
+  expect(filterVod([series], { year: "<2010" })).toEqual([series]);
+});
+
 test("nothing asked for gives the list itself", () => {
   expect(filterVod(list, { year: "", q: "" })).toBe(list);
   expect(filterVod(list, null)).toBe(list);

@@ -26,7 +26,7 @@ export function filterVod(list: CatalogItem[], f: VodFilter | null | undefined):
   const inRange = year && yearTest(year);
   return list.filter((c) => {
     if (inRange) {
-      const known = yearIn(cleanName(c.name));
+      const known = yearIn(cleanName(c.name)) || Number.parseInt(c.year ?? "", 10);
       if (!known || !inRange(Number(known))) return false;
     }
     if (q && !qualBadges(c.name, c.group).includes(q)) return false;

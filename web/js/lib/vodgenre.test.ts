@@ -32,6 +32,7 @@ test("a genre takes the categories in which its word begins one, each title once
   expect(ofGenre("comédie", items).map((c) => c.name)).toEqual(["Le Dîner", "Brazil"]);
   expect(ofGenre("comédie", items, { max: 1 })).toHaveLength(1);
   expect(ofGenre("poterie", items)).toEqual([]);
+  expect(ofGenre("guerre", [film("Le Train", "WARNER BROS"), film("Le Pont", "US | WAR")])).toHaveLength(1);
 });
 
 test("new releases are found by the name of their category", () => {

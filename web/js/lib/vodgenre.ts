@@ -11,6 +11,7 @@ export interface VodGenre {
   words: readonly string[];
 }
 
+/** Name, label, TMDB's number among films and among series, words. Series of some genres TMDB has none. */
 const TABLE: readonly (readonly [string, string, number, number, string])[] = [
   ["action", "Action", 28, 10759, "action"],
   ["aventure", "Aventure", 12, 10759, "aventure,adventure"],
@@ -60,7 +61,10 @@ export function ofGenre(
 ): CatalogItem[] {
   const genre = genreOf(text);
   if (!genre) return [];
-  const words = genre.words.map((w) => w.replaceAll(" ", "[^a-z]*")).join("|");
+  // So short a word begins too many others.
+  const words = genre.words
+    .map((w) => w.replaceAll(" ", "[^a-z]*") + (w.length < 4 ? "(?![a-z])" : ""))
+    .join("|");
   const named = new RegExp(`(?:^|[^a-z])(?:${words})`);
   const found = new Map(first.map((c) => [versionKey(c), c]));
   const fits = new Map<string, boolean>();

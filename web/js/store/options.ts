@@ -10,7 +10,7 @@ import type { DatedMarks, ListItems, ListNames, Profile, StateOf } from "../type
 import type { DeviceRecord, RelayedReport, SeenEntry, SharedData } from "../types/sync";
 import { choice, flag, list, map, mark, number, type Row, record, tally, text } from "./kinds";
 
-/* Every option, each in one row. Whoever adds one adds it here, and its row in the settings of each face. */
+/* Every option, each in one row. Whoever adds one adds it here, and its row in the settings of each face. Some have none: only backups and the account still bring them. */
 
 const look = { tells: ["look"] } as const;
 const lists = { tells: ["catalogue"] } as const;
@@ -299,7 +299,7 @@ const MORE = {
   gEmail: text(),
   /** The account that this device dealt with last, as a hash. */
   gLast: text(),
-  /** Nobody is to be invited to sign in; until when he isn't asked to sign in again; the account's last weekly copy. */
+  /** Nobody is to be invited to sign in; until when he isn't asked to sign in again. */
   gNever: flag(false),
   gReAt: tally(),
   /** The parental code before the present one, or before it was given up. */

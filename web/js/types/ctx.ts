@@ -241,7 +241,7 @@ export interface GuideSlice {
   showInfo(): void;
 }
 
-/** `app/video`, `app/play`, `app/zap`, `app/osd`, `app/controls`, `app/health`, `app/sleep`, `app/outside` */
+/** `app/video`, `app/play`, `app/zap`, `app/osd`, `app/controls`, `app/sleep`, `app/outside` */
 export interface PlaySlice {
   /** `stay`: what plays goes on from another address, and nothing around it moves. */
   play(c: CatalogItem, options?: { pos?: number; stay?: boolean }): Promise<void>;
@@ -298,7 +298,6 @@ export interface LaterSlice {
   openDet(c: CatalogItem): void;
   /** Stops the trailer behind a title sheet, and says whether one was to be seen. */
   haltTrailer(): boolean;
-  /** Stops it before something plays. */
   /** Ends every trailer, before something else plays. */
   stopAuto(): void;
   laterToggle(c: CatalogItem): void;
@@ -408,6 +407,7 @@ export interface CloudAccount {
   menuItems(): MenuItem[];
   refreshUI(): void;
   /** It must be connected anew: nothing is synchronised until then. */
+  halted(): boolean;
   expired(): boolean;
 }
 

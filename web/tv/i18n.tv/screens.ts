@@ -682,6 +682,12 @@ export default [
   ],
   ["Alertes sport désactivées", "Sports alerts off", "Sportmeldingen uit"],
   [
+    "Écrivez les noms d'équipes en entier : trois lettres au moins",
+    "Write the names of teams in full: at least three letters",
+    "Schrijf de namen van ploegen voluit: minstens drie letters",
+  ],
+  ["Refusée par TMDB : vérifiez-la", "Refused by TMDB: check it", "Geweigerd door TMDB: kijk hem na"],
+  [
     "Dans les réglages d'Android qui vont s'ouvrir, choisissez",
     "In the Android settings that open next, choose",
     "Kies in de Android-instellingen die zo opengaan",

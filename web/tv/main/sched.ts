@@ -97,7 +97,8 @@ const TIMERS: readonly [ms: number, name: string, f: () => unknown][] = [
   [10_000, "horloge", clock],
   [5000, "temps d'écran", screenTime],
   [2 * MINUTE, "sport", () => C.sportTick()],
-  [6 * HOUR, "guide", checkGuide],
+  // An answer holds for 6 hours. Whoever watches something then is asked again soon.
+  [HOUR, "guide", checkGuide],
 ];
 
 /** What is said once isn't said over a picture. */

@@ -1,12 +1,13 @@
 import { trailersPlay } from "../../common/titles/behind";
 import * as synopsis from "../../common/titles/synopsis";
+import * as tmdb from "../../common/titles/tmdb";
 import * as trailers from "../../common/titles/trailers";
 import { getJson, getText } from "../../common/titles/webservices";
 import { ytWarm } from "../../js/lib/ytwarm";
 import type { CatalogItem } from "../../js/types/catalog";
 import { atRest } from "../calm";
 import { ficheWarm, trailersOf } from "../trailers";
-import { onAnyKey, top } from "../ui";
+import { onAnyKey, toast, top } from "../ui";
 
 /* What every screen with films and series relies on, and the sheet of the title that is probably opened next. */
 
@@ -57,6 +58,7 @@ async function search(): Promise<void> {
 /** Before the first screen: it shows titles. */
 export function installTitles(): void {
   synopsis.init();
+  tmdb.init({ toast: (text) => toast(text, "err", 6000) });
   trailers.init({ getText, getJson, tmdbKnownId: synopsis.tmdbKnownId });
   resting = setTimeout(prepare, REST);
   onAnyKey(() => {

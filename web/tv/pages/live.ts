@@ -181,14 +181,17 @@ export class Live extends Columns {
 
   override refresh(): void {
     this.layout();
-    const category = this.G[this.cats.i]?.id ?? "";
+    const selected = this.G[this.cats.i]?.id ?? "";
+    // The one beside the order stays too.
+    const category = selected === "@sort" ? this.G[this.gi]?.id : selected;
     const channel = this.selected()?.id;
     this.G = this.groups();
-    const choices = [category === "@sort" ? "" : category, "@fav", "@all"].map((id) => this.at(id));
+    const choices = [category ?? "", "@fav", "@all"].map((id) => this.at(id));
     this.cats.i = choices.find((i) => i >= 0) ?? 0;
-    this.cats.redraw();
     this.gi = -1;
     this.pick(channel);
+    if (selected === "@sort") this.cats.i = this.at("@sort");
+    this.cats.redraw();
     this.sub();
   }
 
@@ -253,8 +256,6 @@ export class Live extends Columns {
     if (!by || by === order()) return;
     setOpt("liveSort", by);
     this.refresh();
-    this.cats.i = this.at("@sort");
-    this.cats.draw();
   }
 
   /** List or tiles, as the user chose. Selection and focus go over from one to the other. */

@@ -90,8 +90,8 @@ export const pad = (): number => opt("recPad") * MINUTE;
 export const baseName = (file: string): string =>
   file
     .replace(/^.*[\\/]/, "")
-    .replace(/\.(?:ts|mp4|mkv)$/i, "")
-    .replace(/ \d{4}-\d\d-\d\d \d\dh\d\d$/, "");
+    .replace(/\.(?:ts|mp4|m4v|mkv|webm|avi|mov|mpe?g|flv|wmv|aac|mp3)$/i, "")
+    .replace(/ \d{4}-\d\d-\d\d \d\dh\d\d(?: \(\d+\))?$/, "");
 
 /** Asks the recorder how things stand; `withLib`: also for its files and the room that is left. */
 export async function recRefresh(withLib = false): Promise<void> {

@@ -4,11 +4,11 @@ import { gestureAt, type Options, setOpts } from "../../js/store";
 import type { SeriesMarks } from "../../js/types/series";
 import { html } from "../../js/util";
 import { C } from "../ctx";
-import { opt, S, saveNow, setOpt } from "../data";
+import { epgUrls, opt, S, saveNow, setOpt } from "../data";
 import { put } from "../settingrows";
 import { syncForgetAll } from "../sync";
 import { connect, disconnect, traktOn } from "../trakt";
-import { type ChoiceItem, choose, confirm, type InputOptions, info, input, toast } from "../ui";
+import { agreed, type ChoiceItem, choose, confirm, type InputOptions, input, toast } from "../ui";
 
 /* What OK does where there is more to it than another value. */
 
@@ -30,11 +30,14 @@ export async function followTeams(): Promise<void> {
     hint: "Ex. : Anderlecht, PSG, Belgique",
   });
   if (text === undefined) return;
-  const teams = text
+  const names = text
     .split(",")
     .map((team) => team.trim())
-    .filter((team) => team.length > 2)
-    .slice(0, 12);
+    .filter(Boolean);
+  // Two letters stand in too many titles.
+  const teams = names.filter((team) => team.length > 2).slice(0, 12);
+  if (names.length && !teams.length)
+    return toast("Écrivez les noms d'équipes en entier : trois lettres au moins", "warn", 6000);
   put("sportTeams", teams);
   toast(
     teams.length ? "Vous serez prévenu quand un de leurs matchs commence" : "Alertes sport désactivées",
@@ -45,19 +48,20 @@ export async function followTeams(): Promise<void> {
 /** The posters on the system's own screensaver, which is chosen in its settings. */
 export async function systemSaver(): Promise<void> {
   C.pushSaver?.();
-  await info(
+  const read = await agreed(
     "Économiseur d'écran",
     html`<p>Dans les réglages d'Android qui vont s'ouvrir, choisissez <b>« Vyn TV – affiches »</b> comme économiseur d'écran.</p>
       <p class="mu">Quand la TV reste inactive, vos affiches de films et de séries défilent en fondu, avec l'heure.</p>`,
     "Ouvrir les réglages",
   );
-  await globalThis.appx?.saverSettings?.().catch(() => {});
+  if (read) await globalThis.appx?.saverSettings?.().catch(() => {});
 }
 
 // Guide
 
 /** `eu` with the passwords in it out of sight. */
-export const guideLinks = (): string => S.eu.replace(/(password=)[^&\s]*/gi, "$1***");
+export const guideLinks = (): string =>
+  S.eu.replace(/(password=)[^&\s]*/gi, "$1***").replace(/(:\/\/[^\s/?#@:]*:)[^\s/?#@]*(?=@)/g, "$1***");
 
 export async function moreGuides(): Promise<void> {
   const label = "Liens des guides XMLTV, séparés par un espace (vide pour aucun)";
@@ -65,7 +69,8 @@ export async function moreGuides(): Promise<void> {
   if (links === undefined) return;
   S.eu = links;
   saveNow();
-  if (links) void C.loadGuide(true);
+  // Those of the accounts take the place of one that is gone.
+  if (epgUrls().length) void C.loadGuide(true);
 }
 
 // What was kept

@@ -1,4 +1,5 @@
 import { canUpdate, UPD } from "../../common/care/updates";
+import { keyRefused } from "../../common/titles/tmdb";
 import { shownName } from "../../js/lib/profile";
 import type { ItemType } from "../../js/types/catalog";
 import { count, dtFr, s } from "../../js/util";
@@ -214,9 +215,11 @@ function content(): Table {
     ...forAdults([
       {
         l: "Clé API TMDB (facultative)",
-        d: S.tmdb
-          ? "Enregistrée · résumés et affiches de TMDB en priorité"
-          : "Aucune · les résumés viennent d'iTunes, Wikipédia et TVMaze",
+        d: keyRefused()
+          ? "Refusée par TMDB : vérifiez-la"
+          : S.tmdb
+            ? "Enregistrée · résumés et affiches de TMDB en priorité"
+            : "Aucune · les résumés viennent d'iTunes, Wikipédia et TVMaze",
         icon: "film",
         adv: true,
         ok: tmdbKey,

@@ -157,7 +157,8 @@ class TrailerPlayer extends Layer {
   /** French captions, unless it is spoken in French. They need the lower edge of the picture. */
   private async captions(frame: YtFrame): Promise<void> {
     const choice = isVF(this.trailer) ? null : await ccTrackFor(this.trailer.id);
-    if (!frame.alive) return;
+    // Whoever can't tell leaves it to the player, which follows its address.
+    if (!frame.alive || choice === undefined) return;
     this.el.classList.toggle("ccon", !!choice);
     frame.captions(choice);
   }

@@ -156,7 +156,11 @@ export const readOn =
   };
 
 /** A message with one button. Up and Down read on in a long one. */
-export async function info(title: string, body: Markup, btn = "OK"): Promise<void> {
+export const info = async (title: string, body: Markup, btn?: string): Promise<void> =>
+  void (await agreed(title, body, btn));
+
+/** The same. True when the button was pressed, and not Back. */
+export async function agreed(title: string, body: Markup, btn = "OK"): Promise<boolean> {
   const layer = new Layer(
     "dlg",
     html`<div class="box wide">
@@ -166,11 +170,12 @@ export async function info(title: string, body: Markup, btn = "OK"): Promise<voi
     </div>`,
   );
   layer.onKey = readOn(layer);
-  await ask<void>(layer, (end) => {
-    layer.zone("btns", new Menu($(".btns", layer.el)!, { dir: "h", ok: () => end() }));
+  const read = await ask<true>(layer, (end) => {
+    layer.zone("btns", new Menu($(".btns", layer.el)!, { dir: "h", ok: () => end(true) }));
     pushLayer(layer);
     layer.focus("btns");
   });
+  return !!read;
 }
 
 export type InputOptions = Partial<Omit<PromptRequest, "live">> & {

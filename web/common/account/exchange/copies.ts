@@ -24,7 +24,8 @@ export async function keepWeekly(text: string, { keep, list }: Copies): Promise<
   void setOpt("gbkAt", Date.now());
   try {
     const [newest] = await list();
-    if (Date.now() - Date.parse(String(newest?.createdTime ?? "")) < 6 * DAY) return;
+    const made = Date.parse(String(newest?.createdTime ?? ""));
+    if (Date.now() - made < 6 * DAY) return void setOpt("gbkAt", made);
     if ((await keep(text)) === false) throw new Error(REFUSED);
   } catch {
     void setOpt("gbkAt", Date.now() - 6 * DAY);

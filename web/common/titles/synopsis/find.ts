@@ -81,7 +81,8 @@ async function askAll(title: Title): Promise<Outcome> {
   return outcome;
 }
 
-const failures = new Map<string, number>();
+/** Titles whose sources failed lately: when, and why. */
+const failures = new Map<string, { at: number; why: string }>();
 const once = together<Synopsis>();
 
 /** Only who reads French has plots translated: what others read is kept apart. */
@@ -94,7 +95,7 @@ async function lookUp(title: Title, key: string): Promise<Synopsis> {
   if (!record.plot) {
     record.why = reasons.join(" · ");
     if (failed) {
-      failures.set(key, at);
+      failures.set(key, { at, why: record.why });
       return { ...record, tmp: true };
     }
   } else if (key === title.key && isEnglish(record.plot)) {
@@ -124,8 +125,9 @@ export async function find(
     failures.delete(key);
   }
   if (!title.title) return { ...BLANK };
-  if (younger(failures.get(key), 10 * MINUTE))
-    return { ...BLANK, why: "réseau indisponible (nouvel essai dans quelques minutes)", tmp: true };
+  const failure = failures.get(key);
+  if (younger(failure?.at, 10 * MINUTE))
+    return { ...BLANK, why: `${failure!.why} (nouvel essai dans quelques minutes)`, tmp: true };
   const known = stored(key);
   return holds(known) ? known : once(key, () => lookUp(title, key));
 }

@@ -11,5 +11,6 @@ export const epgVerify = async (force = false): Promise<GuideCheck | null> =>
 export function start(): void {
   const verify = unasked(() => void epgVerify().catch(() => {}));
   setTimeout(verify, 60_000);
-  setInterval(verify, 6 * HOUR);
+  // An answer holds for 6 hours. Whoever watches something then is asked again soon.
+  setInterval(verify, HOUR);
 }

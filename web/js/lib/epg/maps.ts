@@ -23,11 +23,11 @@ export function hasAny(E: GuideMaps["E"], key: string): boolean {
 const empty = (): GuideMaps => ({ E: Object.create(null), N: Object.create(null), I: Object.create(null) });
 
 /**
- * Makes one guide of several, the first of them winning. It stops after every 400 channels, so that the caller can
+ * Makes one guide of several: of programmes the first one wins, of names and logos the last. It stops after every 400 channels, so that the caller can
  * let the page breathe, and returns the maps at the end.
  *
- * When a link failed or its guide came cut short, give the guide in memory as `before`: its programmes that end
- * after `since` fill in where the new ones end.
+ * When a link failed or its guide came cut short, give the guide in memory as `before`: its programmes that begin
+ * at `since` or later fill in where the new ones end.
  */
 export function* mergeGuides(
   guides: readonly GuideMaps[],

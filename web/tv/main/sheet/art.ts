@@ -1,6 +1,7 @@
 import { cached, find, type Synopsis, tmdbWebArt } from "../../../common/titles/synopsis";
+import { hasKey } from "../../../common/titles/tmdb";
 import { sleep } from "../../../js/util";
-import { imgSrc, opt, S, titleOf, yearOf } from "../../data";
+import { imgSrc, opt, titleOf, yearOf } from "../../data";
 import { ambiance, titleLogo } from "../../pages";
 import { keyed, logoOf } from "../../trailers";
 import { $ } from "../../ui";
@@ -20,7 +21,7 @@ export async function tmdbExtra(sheet: Sheet, pictured: Promise<boolean>): Promi
   ambiance(el, c, "59");
   void logoOf(c).then((logo) => titleLogo($("h1", el), logo, titleOf(c)));
   if (await pictured) return;
-  if (S.tmdb && opt("tmdbMode") !== "off") return void sheet.backdrop((await keyed(c))?.backdrop);
+  if (hasKey() && opt("tmdbMode") !== "off") return void sheet.backdrop((await keyed(c))?.backdrop);
   // Who leafs through sheets asks nobody.
   await sleep(400);
   if (!el.isConnected) return;
