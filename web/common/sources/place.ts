@@ -185,10 +185,12 @@ export async function place(source: Source, list: CatalogItem[], shelf: Shelf): 
     if (!ready || !same || S.ch !== ch || shelf.trash !== trash) continue;
     // Names may have been given meanwhile. Once accepted, the source counts as loaded.
     const last = settled && settle(before, next(), taken, have(), stays || !!left);
+    const { was: accounts } = source;
     source.id = id;
     source.was = !stays ? undefined : twins?.length ? twins : earlier(source, before.owners.get(id));
     if (!shelf.accept()) {
       source.id = was;
+      source.was = accounts;
       return false;
     }
 

@@ -742,6 +742,17 @@ test("a name that is given while a source is being put in place stays, and so do
   expect(S.ren).toEqual({ x1: "La sienne" });
 });
 
+test("a list that is no longer wanted leaves its source as it was", async () => {
+  hold(nothingDeleted());
+  const s = source({ kind: "m3u", url: "http://tv.example/1.m3u" });
+  const shelf = { whole: async () => {}, newId: () => "z", trash: [], ready: async () => true, put() {} };
+  await place(s, [], { ...shelf, accept: () => true });
+  Object.assign(s, { url: "http://other.example/1.m3u", was: ["m3u|third.example"] });
+  const before = { ...s };
+  expect(await place(s, [], { ...shelf, accept: () => false })).toBe(false);
+  expect(s).toEqual(before);
+});
+
 test("a password that this device can't read is asked for, and not guessed", async () => {
   const s = source({ p: "" });
   await checkAccounts();

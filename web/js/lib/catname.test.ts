@@ -13,4 +13,9 @@ test.each([
   ["FR|", "", "FR|"],
   ["DE ➾ HEVC", "DE", "Hevc"],
   ["CA➾CANADA", "CA", "Canada"],
+  ["FR-ACTION", "FR", "Action"],
+  ["VOD - ACTION", "VOD", "Action"],
+  ["SCI-FI", "", "SCI-FI"],
+  ["[SCI-FI]", "", "[SCI-FI]"],
+  ["TV-RÉALITÉ", "", "TV-Réalité"],
 ])("%s", (label, code, name) => expect(categoryName(label)).toEqual({ code, name }));

@@ -1,3 +1,5 @@
+import { NAMES } from "./countries";
+
 /** Words that stay small inside a title. */
 const SMALL = new Set("de du des la le les et en au aux pour sur of the and".split(" "));
 
@@ -25,5 +27,8 @@ function calmDown(name: string): string {
 export function categoryName(label: string): { code: string; name: string } {
   const text = afterBars(label);
   const m = /^\s*[|[(]?\s*([A-Z]{2,3})(?:[|\])]|\s*[-–:|←-⇿▶►➔-➾])\s*(\S.*)$/s.exec(text);
-  return { code: m?.[1] ?? "", name: calmDown(m?.[2] ?? text) };
+  // A hyphen without spaces also stands inside words: "SCI-FI", "TV-RÉALITÉ".
+  const word = /^\s*[|[(]?\s*([A-Z]+)-\S/.exec(text)?.[1];
+  if (!m || (word && !Object.hasOwn(NAMES, word))) return { code: "", name: calmDown(text) };
+  return { code: m[1]!, name: calmDown(m[2]!) };
 }
