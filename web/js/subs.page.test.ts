@@ -61,6 +61,15 @@ test("cues follow the time through jumps and shifts, and only their own tags are
   }
 });
 
+test("lines that a file has out of their order show in their time", async () => {
+  await file([cue(10, 12, "un"), cue(30, 32, "trois"), cue(20, 22, "deux")].join("\n\n"));
+  const said = [11, 21, 31].map((t) => {
+    subs.tick(t);
+    return shown();
+  });
+  expect(said).toEqual(["un", "deux", "trois"]);
+});
+
 test("the wanted language is taken from the film, until the user wants none", async () => {
   const asked = vi
     .spyOn(globalThis, "fetch")

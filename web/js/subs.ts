@@ -284,7 +284,9 @@ export async function onMeta(): Promise<void> {
 /** A subtitle file that the user gave, or the text of one. */
 export async function loadFile(file: { name: string; text(): Promise<string> }): Promise<void> {
   try {
-    const list = parseSubs(await (file instanceof Blob ? blobText(file) : file.text()));
+    const text = await (file instanceof Blob ? blobText(file) : file.text());
+    // Some files have lines added at their end, and `find` wants them in the order of time.
+    const list = parseSubs(text).sort((a, b) => a.s - b.s);
     if (!list.length) return toast("Fichier de sous-titres illisible", "err");
     leave();
     setCues(list, { kind: "file" });

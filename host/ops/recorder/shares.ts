@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { createWriteStream } from "node:fs";
 import { rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
@@ -48,7 +49,8 @@ export function makeShares() {
       const known = all.get(id);
       if (known?.tape === tape) return void (known.wanted = wanted);
       void drop(id);
-      const file = join(dirname(tape.file), `${ASIDE}${Date.now().toString(36)}.part`);
+      // On several channels the next programmes begin at the same moment.
+      const file = join(dirname(tape.file), `${ASIDE}${randomUUID()}.part`);
       const gone = new AbortController();
       const from = tape.since(ms);
       const whole = pipeline(tape.follow(from, gone.signal), createWriteStream(file, { flags: "wx" })).then(

@@ -1,5 +1,5 @@
 import { mkdtempSync, readFileSync, rmSync, truncateSync } from "node:fs";
-import { open } from "node:fs/promises";
+import { open, readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
@@ -57,5 +57,27 @@ test("of programmes in a row that are shorter than their margins, each has its b
   now.mockRestore();
   // Players want a few parts in advance.
   for (const early of begins) expect([0, 1, 2, 3]).toContain(early);
+  rmSync(dir, { recursive: true });
+});
+
+test("on two channels whose next programmes begin at the same moment, each has its own copy", async () => {
+  const dir = mkdtempSync(join(tmpdir(), "vyn-tape-"));
+  const shares = makeShares();
+  const now = vi.spyOn(Date, "now").mockReturnValue(1e12);
+  const tapes = await Promise.all(
+    ["a", "b"].map(async (id) => {
+      const file = join(dir, id);
+      const tape = makeTape(file, await open(file, "wx+"));
+      await tape.write(Buffer.alloc(188, id));
+      return { id, tape };
+    }),
+  );
+  for (const { id, tape } of tapes) shares.begin(id, tape, 0);
+  now.mockRestore();
+  for (const { id, tape } of tapes) {
+    await tape.close();
+    const copy = await shares.take(id, tape);
+    expect((await readFile(copy!.file)).equals(Buffer.alloc(188, id))).toBe(true);
+  }
   rmSync(dir, { recursive: true });
 });

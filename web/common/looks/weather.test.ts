@@ -43,6 +43,18 @@ test("the weather is that of the connection's place, asked every half hour", asy
   expect((await asked()).slice(2)).toEqual(["api"]);
 });
 
+test("a device that finds out where it is has the weather of there, whatever was asked before", async () => {
+  let place: { ok: boolean; lat?: number; lon?: number; city?: string } = { ok: false };
+  vi.stubGlobal("appx", { webGet: outside.webGet, loc: async () => place });
+  const before = weather.weatherNow();
+  await Promise.resolve();
+  place = { ok: true, lat: 50.47, lon: 4.87, city: "Namur" };
+  weather.forgetPlace();
+  const after = weather.weatherNow();
+  expect([(await before)?.city, (await after)?.city]).toEqual(["Bruxelles", "Namur"]);
+  expect((await weather.weatherNow())?.city).toBe("Namur");
+});
+
 test("a chosen city is looked up once; none, an unknown one and « off » have no weather", async () => {
   const inCity = async (city: string) => {
     void store.setOpt("wxCity", city);

@@ -9,11 +9,15 @@ export type { WeatherView };
 const PAUSE = 60_000;
 let asked: { at: number; city: string; record: WeatherRecord | null } | undefined;
 const once = together<WeatherRecord | null>();
+/** Raised whenever the place is forgotten: what was asked before tells of another one. */
+let moves = 0;
 
 async function ask(city: string): Promise<WeatherRecord | null> {
   const loc = globalThis.appx?.loc;
   const known = opt("wx");
+  const before = moves;
   const record = await current(city, known, { getJson, getLoc: loc && (() => loc(true)) });
+  if (before !== moves) return record;
   if (record && record !== known) void setOpt("wx", record);
   asked = { at: Date.now(), city, record };
   return record;
@@ -26,12 +30,13 @@ async function ask(city: string): Promise<WeatherRecord | null> {
 export async function weatherNow(): Promise<WeatherView | null> {
   const city = opt("wxCity");
   const lately = asked?.city === city && Math.abs(Date.now() - asked.at) < PAUSE;
-  const record = lately ? asked!.record : await once(city, () => ask(city));
+  const record = lately ? asked!.record : await once(`${moves} ${city}`, () => ask(city));
   return record && viewOf(record);
 }
 
 /** The position of the device changed: the weather is that of another place. */
 export function forgetPlace(): void {
+  moves++;
   asked = undefined;
   void setOpt("wx", undefined);
 }

@@ -135,7 +135,7 @@ function noteTry(): void {
 
 /**
  * Loads the guide at the start when it is missing or old. A load that never came back, because the device ran out of
- * memory, isn't tried again for an hour.
+ * memory, isn't tried again here for an hour; `epgCheck` may load all the same.
  */
 export async function firstGuide(): Promise<void> {
   await D.epgReady;

@@ -16,7 +16,7 @@ export function makeAlong(logs: (since: number) => Promise<LogLine[]>) {
 
     on: (): boolean => Date.now() < end,
 
-    /** Those that nobody was sent yet. */
+    /** Those since the last call, whether or not they reached the panel then. */
     async lines(): Promise<LogLine[]> {
       if (Date.now() >= end) return [];
       const found = await logs(cursor).catch(() => []);
