@@ -17,6 +17,7 @@ export interface Host {
   /** The device's data folder, and the folder for what can be fetched again. */
   data: string;
   cache: string;
+  /** Nothing goes to the user's own folders: see `ownFolder` in `files.ts`. */
   apart?: boolean;
   /** The folder of the built application. */
   dist: string;

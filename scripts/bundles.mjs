@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { icons } from "./icons.mjs";
@@ -132,9 +132,7 @@ export const classic = () =>
     ["bridge", "web/android-bridge.ts"],
     ["instant", "web/instant.ts"],
     ["old-view", "web/old-view.ts"],
-  ]
-    .filter(([, entry]) => existsSync(at(entry)))
-    .map(([name, entry]) => script(name, entry));
+  ].map(([name, entry]) => script(name, entry));
 
 /** One page with its style and script inside: a phone asks for nothing without the access code. */
 const inOneFile = (name, source, words) => ({

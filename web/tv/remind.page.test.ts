@@ -4,6 +4,7 @@ import { read } from "../../test/read";
 import { tell } from "../js/changes";
 import { addLoader, set } from "../js/i18n";
 import { MINUTE } from "../js/lib/units";
+import { KEY } from "../js/store/db";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Appx, NativeHost } from "../js/types/host";
 import { $, draw, html } from "../js/util";
@@ -171,6 +172,14 @@ test("who watches or reads something else is told there, without losing his plac
   expect(said()).toBe("« La météo » commence maintenant sur TF1 · Menu › Guide TV pour y aller");
   popLayer(layer);
   expect(asked()).toBeUndefined();
+});
+
+test("a page that another one has taken over from announces nothing", async () => {
+  toggleReminder(tf1, show("Le film", 3));
+  localStorage.setItem(`${KEY}.page`, "1.other");
+  await pass(1);
+  localStorage.removeItem(`${KEY}.page`);
+  expect([asked(), notify.mock.calls.length]).toEqual([undefined, 0]);
 });
 
 test("whoever may not see the channel hears nothing of it, not even from the host", async () => {

@@ -9,7 +9,7 @@ import { sameAiring } from "../js/lib/occur";
 import { isShown } from "../js/lib/recrules";
 import { asIs } from "../js/lib/translate";
 import { MINUTE } from "../js/lib/units";
-import { mine } from "../js/store";
+import { mine, unasked } from "../js/store";
 import type { CatalogItem, ItemId } from "../js/types/catalog";
 import type { GuideOffset, Programme } from "../js/types/guide";
 import type { Reminder } from "../js/types/state";
@@ -136,7 +136,7 @@ async function announce(r: Reminder): Promise<void> {
 const waiting: string[] = [];
 let announcing = false;
 
-async function check(): Promise<void> {
+const check = unasked(async (): Promise<void> => {
   forgetOld((r) => r.s);
   for (const { id, s } of S.rem) {
     if (fired.has(id) || !rings(s)) continue;
@@ -155,7 +155,7 @@ async function check(): Promise<void> {
   } finally {
     announcing = false;
   }
-}
+});
 
 /** The guide's offset that the reminders go by; nothing before there is a guide. */
 let offset: GuideOffset | undefined;

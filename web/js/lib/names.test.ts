@@ -208,9 +208,9 @@ test("badges", () => {
   expect(qualBadges("Dune", "Films FHD VOST")).toEqual(["FHD", "VOST"]);
   expect(posterBadges("Dune 4K HEVC 5.1 VFF")).toEqual(["4K", "VF"]);
   expect(langBadge("Dune STFR VF")).toBe("VOSTFR");
-  expect(["TF1 4k", "TF1 1080", "TF1 HD", "TF1", "TF1 SD", "TF1 SDR"].map(qualityRank)).toEqual([
-    4, 3, 2, 1, 0, 1,
-  ]);
+  expect(["TF1 4k", "Dune 2160p", "TF1 1080", "TF1 HD", "TF1", "TF1 SD", "TF1 SDR"].map(qualityRank)).toEqual(
+    [4, 4, 3, 2, 1, 0, 1],
+  );
 });
 
 test.each([

@@ -286,7 +286,7 @@ export function sayConverted(p: Player): void {
   p.emit("warn", "Codec vidéo non compatible : conversion automatique en H.264…");
 }
 
-function pickHlsAudio(
+export function pickHlsAudio(
   tracks: readonly { lang?: string; name?: string; characteristics?: string }[],
   lang: string,
 ): number {
@@ -294,11 +294,9 @@ function pickHlsAudio(
   const fits = tracks.flatMap((t, i) =>
     langOf(t.lang) === wanted || (wanted === "fr" && VF_RE.test(t.name ?? "")) ? [i] : [],
   );
-  const named = (i: number) => DESCRIBED_RE.test(tracks[i]?.name ?? "");
-  const first = opt("audioDesc")
-    ? fits.find((i) => named(i) || tracks[i]?.characteristics?.includes("describes-video"))
-    : fits.find((i) => !named(i));
-  return first ?? fits[0] ?? -1;
+  const isDescribed = (i: number) =>
+    DESCRIBED_RE.test(tracks[i]?.name ?? "") || !!tracks[i]?.characteristics?.includes("describes-video");
+  return fits.find((i) => isDescribed(i) === !!opt("audioDesc")) ?? fits[0] ?? -1;
 }
 
 /** `local`: the stream comes from the host's engine, with sound that plays. */

@@ -1,5 +1,6 @@
 import { afterEach, expect, test } from "vitest";
 import { S } from "../store";
+import { pickHlsAudio } from "./modes";
 import { audioBad, audioLabel, nativeOk, niceTrack, pickAudio } from "./tracks";
 
 afterEach(() => {
@@ -34,6 +35,18 @@ test("the first track: by language, with or without description, else by a Frenc
   expect(pickAudio([{ lang: "fre" }, { lang: "de" }], "ger")).toBe(1);
   expect(pickAudio([{ lang: "spa" }, { lang: "eng", title: "Version française (VF)" }], "fr")).toBe(1);
   expect(pickAudio([{ lang: "spa" }, { lang: "eng", title: "Frères" }], "fr")).toBe(0);
+});
+
+test("a playlist's described sound is for who wants it, also when only its characteristics tell", () => {
+  const described = {
+    lang: "fr",
+    name: "Français 2",
+    characteristics: "public.accessibility.describes-video",
+  };
+  const tracks = [described, { lang: "fr", name: "Français" }];
+  expect(pickHlsAudio(tracks, "fr")).toBe(1);
+  Object.assign(S.o, { audioDesc: true });
+  expect(pickHlsAudio(tracks, "fr")).toBe(0);
 });
 
 test.each([

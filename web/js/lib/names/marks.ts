@@ -4,7 +4,7 @@ import { plain, remember, type Text } from "./clean";
 const both = (name: Text, category: Text): string => `${name ?? ""} ${category ?? ""}`;
 
 const RANKS: [RegExp, number][] = [
-  [/\b(?:4k|uhd)\b/i, 4],
+  [/\b(?:4k|uhd|2160p?)\b/i, 4],
   [/\b(?:fhd|1080p?)\b/i, 3],
   [/\b(?:hd|720p?)\b/i, 2],
   [/\b(?:sd|480p?)\b/i, 0],
