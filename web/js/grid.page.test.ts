@@ -126,6 +126,9 @@ it("plays what is on, and opens the channel's guide at anything else", async () 
   expect($<HTMLDialogElement>("#dGd")!.open).toBe(true);
   expect($("#gt")!.textContent).toBe("Guide – Chaîne 1");
   $<HTMLDialogElement>("#dGd")!.close();
+  // The keyboard goes on from there.
+  await userEvent.keyboard("{ArrowDown}");
+  expect(focused()).toBe("16 h sur 2");
   await userEvent.click(cell("14 h sur 2")!);
   expect($<HTMLDialogElement>("#dGrid")!.open).toBe(false);
   await vi.waitFor(() => expect(st.cur?.id).toBe("x2"));
@@ -135,7 +138,7 @@ it("is crossed by keyboard, which stays where it is while the guide is drawn ane
   const left = scroller().scrollLeft;
   await userEvent.keyboard("{ArrowRight}");
   expect(scroller().scrollLeft).toBe(left + 360);
-  await userEvent.keyboard("{ArrowDown}{ArrowDown}{ArrowRight}{ArrowRight}{ArrowUp}");
+  await userEvent.keyboard("{ArrowLeft}{ArrowDown}{ArrowDown}{ArrowRight}{ArrowRight}{ArrowUp}");
   expect(focused()).toBe("16 h sur 0");
   tell("minute");
   drawNow();
@@ -146,6 +149,13 @@ it("is crossed by keyboard, which stays where it is while the guide is drawn ane
   expect(document.activeElement!.getBoundingClientRect().right).toBeLessThan(innerWidth + 360);
   await userEvent.keyboard("{Enter}");
   expect($("#gdays [aria-pressed=true]")!.textContent).toBe("mer. 13 mai");
+});
+
+it("is entered by keyboard at the hour that the user went to", async () => {
+  $("#gEve")!.click();
+  scroller().focus();
+  await userEvent.keyboard("{ArrowDown}");
+  expect(focused()).toBe("21 h sur 0");
 });
 
 it("passes channels with nothing on that day", async () => {

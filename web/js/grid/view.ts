@@ -550,7 +550,13 @@ function sideways(at: Place | undefined, step: -1 | 1, held: boolean): void {
 }
 
 function upright(at: Place | undefined, step: number): void {
-  if (!at) moment = guideTime(choice.day ? timeAt(left, span) : Date.now(), shift);
+  if (!at) {
+    // What is on now, unless the user went to another hour.
+    const from = bound ?? left;
+    const now = x(Date.now(), span);
+    const isSeen = !choice.day && now >= from && now <= from + width - side;
+    moment = guideTime(isSeen ? Date.now() : timeAt(from + EVENING_AT, span), shift);
+  }
   let row = at ? Math.max(0, Math.min(at.row + step, rows.length - 1)) : Math.ceil(top / ROW);
   // Past channels with nothing on that day, as far as a key has time to read their programmes.
   for (let tries = 100; rows[row]; row += Math.sign(step)) {
@@ -582,7 +588,12 @@ function onPress(e: Event): void {
   const chosen = at && rows[at.row];
   if (!chosen) return;
   const p = shiftP(listOf(chosen)[at.i] ?? null, shift);
-  if (p && !isOn(p, Date.now())) return shell.openGuide(chosen.c, p.s);
+  if (p && !isOn(p, Date.now())) {
+    // It has the focus again once its guide is closed, and the keyboard goes on from there.
+    const { s, e } = listOf(chosen)[at.i]!;
+    if (moment < s || moment >= e) moment = Math.max(guideTime(span.from, shift), s);
+    return shell.openGuide(chosen.c, p.s);
+  }
   el<HTMLDialogElement>("dGrid").close();
   void shell.play(chosen.c);
 }

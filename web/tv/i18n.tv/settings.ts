@@ -600,8 +600,8 @@ export default [
   ["Enregistrée", "Saved", "Opgeslagen"],
   [
     "« Sous-titres en ligne » dans le lecteur",
-    "“Online subtitles” in the player",
-    "„Online ondertitels” in de speler",
+    "“Subtitles online” in the player",
+    "„Ondertitels online” in de speler",
   ],
   [
     "clé gratuite sur opensubtitles.com",
