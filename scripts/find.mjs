@@ -1,9 +1,10 @@
 import { accessSync, constants } from "node:fs";
 import { delimiter, join } from "node:path";
 
-/** The full path of the first of these programs that this machine has. */
+/** The full path of the first of these programs that this machine has. Windows adds an ending to their names. */
 export function which(...names) {
-  for (const name of names) {
+  const all = process.platform === "win32" ? names.flatMap((name) => [name, `${name}.exe`]) : names;
+  for (const name of all) {
     for (const dir of (process.env.PATH ?? "").split(delimiter)) {
       const file = join(dir, name);
       try {

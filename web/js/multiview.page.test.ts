@@ -50,6 +50,7 @@ beforeEach(() => {
 });
 
 test("a fifth channel takes the place of the first, and one of them is always heard", async () => {
+  void setOpt("maxConn", 4);
   await add(un, deux, trois);
   expect([names(), heard()]).toEqual([["Un", "Deux", "Trois"], ["Un"]]);
   expect(isPlaying()).toBe(true);

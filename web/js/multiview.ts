@@ -184,7 +184,8 @@ function show(c: CatalogItem): void {
   const opens = !isOpen();
   if (opens) before = present();
   const now = opens && before ? [before.c] : cells.map((cell) => cell.c);
-  countConnections([...now, c]);
+  // One more than there is room for takes the place of the oldest.
+  countConnections([...now, c].slice(-MOST));
   const first = beside(c);
   shell.stopPlayer();
   if (cells.length === MOST) remove(cells[0]!);

@@ -592,6 +592,8 @@ it("asks for the code of the host's copies where a page knows none, or has one o
   await openPlan();
   await vi.waitFor(() => expect(texts("#rLib button")).toEqual(["Déverrouiller"]));
   expect(rows("rNow")).toEqual([expect.stringContaining("Contenu protégé")]);
+  await download("", "http://tv/movie/4.mkv", "Le mien");
+  await vi.waitFor(() => expect(rows("rDl").join()).toContain("Le mien"));
   // Nor do notices that come late name what another page recorded.
   host.end({ id: "y2", file: "/films/Une.ts", bytes: 1 });
   host.warn({ msg: "« Une » : il manque environ 5 min" });
@@ -650,9 +652,13 @@ it("tells how far a download is, and why one was refused", async () => {
   expect(rows("rNow")).toEqual([]);
   host.refuse = { error: "HTTP 403" };
   await download("", "http://tv/movie/2.mkv", "Autre");
+  const start = vi.spyOn(globalThis.rec!, "start").mockRejectedValue(new Error("disque absent"));
+  await download("", "http://tv/movie/3.mkv", "Encore");
+  start.mockRestore();
   await download("", "stalker:1", "Portail");
-  expect(toasts().slice(-2)).toEqual([
+  expect(toasts().slice(-3)).toEqual([
     "Téléchargement impossible : HTTP 403",
+    "Téléchargement impossible : disque absent",
     "Téléchargement indisponible pour ce type de source",
   ]);
 });

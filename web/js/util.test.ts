@@ -9,7 +9,7 @@ test("formats", () => {
   expect([3599.9, 3600, -4, undefined].map(fmtT)).toEqual(["59:59", "1:00:00", "0:00", "0:00"]);
   expect([0, 1790, 3599, 7500].map(fmtDur)).toEqual(["0 min", "30 min", "1 h 00", "2 h 05"]);
   expect([1073741825, 1073741824, 1048576].map(fmtBytes)).toEqual(["1,00 Go", "1024 Mo", "1024 Ko"]);
-  expect(["la une hd", "!!!", "Élan"].map(initials)).toEqual(["LU", "?", "É"]);
+  expect(["la une hd", "!!!", "E\u0301lan", "हिन्दी समाचार"].map(initials)).toEqual(["LU", "?", "É", "हस"]);
   expect([lum("#FFFFFF"), lum("#fff")]).toEqual([1, 0]);
 });
 

@@ -1,3 +1,4 @@
+import { begunHere } from "../../common/recorder/running";
 import { canDl, noteRec } from "../recui";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { HostOps } from "../types/host";
@@ -21,8 +22,10 @@ export async function download(title: ItemId, url: string, name: string): Promis
   const answer: Answer = await globalThis.rec!.start!({ id, url, name, vod: true }).catch((e: Error) => ({
     ok: false,
     reason: e.message,
+    error: e.message,
   }));
   if (answer.ok) {
+    begunHere.add(id);
     noteRec({ id, file: answer.file ?? name, start: Date.now(), bytes: 0, dl: true });
     const msg = answer.waits
       ? `« ${name} » sera téléchargé dès qu'une connexion est libre · suivez-le dans Enregistrements › Téléchargements`

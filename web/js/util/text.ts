@@ -55,7 +55,8 @@ export const dtFr = (t: number): string => dayTime(new Date(t));
 
 /** First letters of the first two words, "?" when there is no word. */
 export function initials(n: string): string {
-  const words = n.match(/[\p{L}\p{N}]+/gu) ?? [];
+  // An accent or a vowel sign may be a character of its own, and ends no word.
+  const words = n.normalize().match(/[\p{L}\p{N}][\p{L}\p{M}\p{N}]*/gu) ?? [];
   const first = words.slice(0, 2).map((w) => [...w][0]);
   return first.join("").toUpperCase() || "?";
 }
