@@ -10,7 +10,9 @@ const WORDS =
 export function sampleCatalogue(live = 15_000, films = 60_000, series = 25_000): CatalogItem[] {
   const make = (type: ItemType, count: number, groups: number): CatalogItem[] =>
     Array.from({ length: count }, (_, i) => {
-      const title = `${pick(WORDS, i)} ${pick(WORDS, i * 7 + 3)}`;
+      // The versions of a channel have its name and its place in the guide.
+      const n = type === "live" ? Math.floor(i / 5) : i;
+      const title = `${pick(WORDS, n)} ${pick(WORDS, n * 7 + 3)}`;
       const at = Math.floor((i * groups) / count);
       const s = i % 2 ? "b" : undefined;
       const letter = { live: "x", film: "v", serie: "s" }[type];
@@ -19,11 +21,11 @@ export function sampleCatalogue(live = 15_000, films = 60_000, series = 25_000):
         type,
         name:
           type === "live"
-            ? `|${pick(LANG, at)}| ${title} ${Math.floor(i / 5)}${pick(QUALITY, i)}`
+            ? `|${pick(LANG, at)}| ${title} ${n}${pick(QUALITY, i)}`
             : `${pick(LANG, i)} - ${title} ${i} (${1980 + (i % 45)})`,
         logo: "",
         group: `${pick(LANG, at)} | ${pick(WORDS, at).toUpperCase()} ${at}`,
-        tvg: type === "live" && i % 3 ? `c${Math.floor(i / 5)}.fr` : "",
+        tvg: type === "live" && n % 3 ? `c${n}.fr` : "",
         num: type === "live" ? i + 1 : 0,
         ...(type === "live" ? { x: i } : type === "film" ? { vid: i } : { sid: i }),
         ...(s && { s }),

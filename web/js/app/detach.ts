@@ -37,11 +37,13 @@ export async function popOut(): Promise<void> {
   if (!open || !cur || !item) return;
   const { live, name } = item;
   const pos = live ? 0 : Math.floor(player.time());
+  const source = item.relay ? outsideUrl() : item.url;
+  const of = accountOf(source);
   try {
     const url = await resolved(item.url);
+    const own = item.relay && { own: await resolved(source) };
+    // A portal takes its time to answer: the user may have chosen something else.
     if (player.item !== item) return;
-    const own = item.relay && { own: await resolved(outsideUrl()) };
-    const of = accountOf(item.relay ? outsideUrl() : item.url);
     if (!(await open({ id: cur.id, name, url, live, pos, at: Date.now(), of, ...own })))
       return toast("La fenêtre n'a pas pu s'ouvrir : autorisez-la dans votre navigateur", "warn");
   } catch (e) {

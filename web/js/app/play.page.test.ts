@@ -6,7 +6,7 @@ import type { CatalogItem, Source } from "../types/catalog";
 import type { PlayerEvent, PlayerRequest, PlayItem } from "../types/playback";
 import { $ } from "../util";
 import { isDeadCh, markDead } from "./deadchannels";
-import { start as detached } from "./detach";
+import { start as detached, popOut } from "./detach";
 import { itemFor, nextEpisode, play, playEp, setEpCtx, stopAll } from "./play";
 import { watched } from "./samples";
 import { setSleep, sleepMenu, sleepsAtEnd } from "./sleep";
@@ -184,6 +184,24 @@ test("an episode detached by an earlier page is where that window left it, unles
   expect(await left(30, 4000)).toMatchObject({ t: 90 });
   S.prof = "other";
   expect(await left(200, 6000)).toMatchObject({ t: 90 });
+});
+
+test("whoever zaps before a portal has told the other window's addresses keeps what he chose", async () => {
+  const popout = vi.fn(async () => true);
+  vi.stubGlobal("appx", { popout });
+  await play(TWO);
+  player.item!.relay = true;
+  const answers: (() => void)[] = [];
+  vi.stubGlobal("__stkResolve", (url: string) => new Promise((done) => answers.push(() => done(url))));
+  const out = popOut();
+  answers[0]!();
+  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  player.item = itemFor(THREE);
+  answers[1]!();
+  await out;
+  expect(popout).not.toHaveBeenCalled();
+  expect(player.item?.id).toBe("x4");
+  vi.unstubAllGlobals();
 });
 
 test("the screen stays on while something plays, and not for a pause", async () => {

@@ -3,8 +3,8 @@ import { find, has, tmdbWebColl } from "../../common/titles/synopsis";
 import { collectionParts, hasKey, type TmdbInfo } from "../../common/titles/tmdb";
 import { getJson } from "../../common/titles/webservices";
 import { catalogue } from "../catalogue";
-import { matchCatalog, mayBeOf, titlePart, titlesOf } from "../lib/actor";
-import { vodKey, vodKeyOf } from "../lib/names";
+import { matchCatalog, mayBeOf, titlePart, titleParts, titlesOf } from "../lib/actor";
+import { vodKeyOf } from "../lib/names";
 import type { KnownTitle } from "../lib/title";
 import { asIs } from "../lib/translate";
 import { MINUTE, SECOND } from "../lib/units";
@@ -34,12 +34,13 @@ export async function collectionIn(
   coll: TmdbInfo["coll"] | undefined,
   self: CatalogItem,
 ): Promise<CatalogItem[]> {
-  const parts = await (coll && hasKey() ? collectionParts(coll.id) : tmdbWebColl(self.name)).catch(() => []);
+  const all = await (coll && hasKey() ? collectionParts(coll.id) : tmdbWebColl(self.name)).catch(() => []);
+  const parts = all.filter(({ t }) => !titleParts(t).includes(titleOf(self)));
   if (!parts.length) return [];
-  const years = new Map(parts.map(({ t, y }) => [titlePart(vodKey(t)), y]));
+  const years = new Map(parts.flatMap(({ t, y }) => titleParts(t).map((title) => [title, y])));
   const yearOf = (c: CatalogItem) => Number(years.get(titleOf(c))) || 0;
   const found = await among(catalogue.list("film"), parts);
-  return found.filter((c) => titleOf(c) !== titleOf(self)).sort((a, b) => yearOf(a) - yearOf(b));
+  return found.sort((a, b) => yearOf(a) - yearOf(b));
 }
 
 /** What an actor is called and plays in, of what the catalogue has. `who` is null for somebody unknown. */

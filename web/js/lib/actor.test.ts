@@ -49,17 +49,22 @@ test("titles are matched with the catalogue, each kind with its own, each once",
     item("vf", "|FR| Le Phare (2019) VF", "film"),
     item("vo", "Le Phare (2019) VOSTFR", "film"),
     item("other", "千と千尋", "film"),
+    item("oe", "FR - Coeurs (2006)", "film"),
+    item("œ", "Cœurs (2006)", "film"),
   ];
   const titles = [
     { t: "Le phare !", serie: false },
     { t: "千と千尋", serie: false },
+    { t: "Cœurs", serie: false },
   ];
   const found = matchCatalog(items, titles);
-  expect(found.map((c) => c.id)).toEqual(["vf"]);
+  expect(found.map((c) => c.id)).toEqual(["vf", "oe"]);
   expect(items.filter((c) => mayBeOf(titles)(c.name)).map((c) => c.id)).toEqual([
     "live",
     "serie",
     "vf",
     "vo",
+    "oe",
+    "œ",
   ]);
 });

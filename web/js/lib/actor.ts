@@ -1,5 +1,5 @@
 import type { CatalogItem } from "../types/catalog";
-import { plain, vodKey, vodKeyOf } from "./names";
+import { plain, spelt, vodKey, vodKeyOf } from "./names";
 import type { KnownTitle } from "./title";
 import { asText, rowsOf } from "./told";
 
@@ -40,17 +40,20 @@ export async function titlesOf(
 /** The title in a key of `vodKey`: what two films of one name have in common. */
 export const titlePart = (key: string): string => key.slice(0, key.lastIndexOf("|"));
 
+/** A title as catalogues write it, each in a key's form: some say "Cœur" and others "Coeur", which have different keys. */
+export const titleParts = (title: string): string[] => {
+  const typed = title.replace(/[œæßøłđı]/gi, (sign) => spelt(sign));
+  return [...new Set([title, typed])].map((text) => titlePart(vodKey(text)));
+};
+
 /**
  * Whether a name may be one of these titles: the longest word of one begins in it. What `matchCatalog` compares takes
  * long to work out for a whole catalogue, and stays in its memory.
  */
 export function mayBeOf(titles: readonly Pick<KnownTitle, "t">[]): (name: string) => boolean {
-  const words = titles.flatMap(({ t }) => {
-    const [longest] = titlePart(vodKey(t))
-      .split(" ")
-      .sort((a, b) => b.length - a.length);
-    return longest || [];
-  });
+  const words = titles
+    .flatMap(({ t }) => titleParts(t))
+    .flatMap((title) => title.split(" ").sort((a, b) => b.length - a.length)[0] || []);
   if (!words.length) return () => false;
   const any = new RegExp(`(?:^|[^a-z0-9])(?:${[...new Set(words)].join("|")})`, "i");
   return (name) => any.test(plain(name));
@@ -62,14 +65,17 @@ export function matchCatalog(
   titles: readonly Pick<KnownTitle, "t" | "serie">[],
   test: (item: CatalogItem) => boolean = () => true,
 ): CatalogItem[] {
-  const wanted = { film: new Set<string>(), serie: new Set<string>(), live: undefined };
+  /** Each way to write a title leads to all of them. */
+  const wanted = { film: new Map<string, string[]>(), serie: new Map<string, string[]>(), live: undefined };
   for (const { t, serie } of titles) {
-    const title = titlePart(vodKey(t));
-    if (title.length > 1) wanted[serie ? "serie" : "film"].add(title);
+    const parts = titleParts(t);
+    for (const title of parts) if (title.length > 1) wanted[serie ? "serie" : "film"].set(title, parts);
   }
   return items.filter((c) => {
     const left = wanted[c.type ?? "live"];
-    const title = left && titlePart(vodKeyOf(c));
-    return !!title && left.has(title) && test(c) && left.delete(title);
+    const parts = left?.get(titlePart(vodKeyOf(c)));
+    if (!parts || !test(c)) return false;
+    for (const title of parts) left!.delete(title);
+    return true;
   });
 }

@@ -13,7 +13,7 @@ export class Page extends Screen {
   readonly id: string;
   dirty = false;
   drawn = false;
-  /** When it was left, in minutes as `told` counts them. */
+  /** When it was left, in minutes as `timesTold` counts them. */
   minute = 0;
 
   constructor(id: string, title = "") {
