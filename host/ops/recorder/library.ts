@@ -26,8 +26,8 @@ export function cleanTitle(name: string): string {
   const plain = name
     .replace(/[\\/:*?"<>|\p{Cc}\u200e\u200f\u202a-\u202e\u2066-\u2069]+/gu, " ")
     .replace(/\s+/g, " ")
-    // File systems count bytes.
     .trim();
+  // File systems count bytes.
   const short = Buffer.from(plain)
     .subarray(0, 180)
     .toString()

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { CatalogItem } from "../../js/types/catalog";
-import { factsIn, stars } from "./facts";
+import { factsIn, portraits, stars } from "./facts";
 import { BLANK } from "./synopsis/plots";
 
 const film = (name: string, more: Partial<CatalogItem> = {}): CatalogItem => ({
@@ -57,5 +57,13 @@ test("facts come from the provider, then from the catalogue, then from others", 
     ["2013", "2013", "Drame+Guerre", "6", "Anne Morel", "Un phare."],
     ["2013", "2013", "Drame+Guerre", "8", "Anne Morel", "Un phare."],
     ["2012", "2012", "Drame+Guerre", "8", "Anne Morel", ""],
+  ]);
+});
+
+test("an actor whose name is in another script has no photo but his own", async () => {
+  const known = [{ name: "عادل إمام", photo: "http://p/1" }];
+  expect(await portraits("Le Phare", {}, ["عادل إمام", "يسرا"], known)).toEqual([
+    { name: "عادل إمام", photo: "http://p/1" },
+    { name: "يسرا", photo: undefined },
   ]);
 });

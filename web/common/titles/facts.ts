@@ -2,7 +2,7 @@ import { castNames } from "../../js/lib/actor";
 import { outOfTen, yearTold } from "../../js/lib/fiche";
 import { decimal } from "../../js/lib/locale";
 import { ratingOf } from "../../js/lib/names";
-import { type Portrait, titleInfo, titleKey } from "../../js/lib/title";
+import { type Portrait, personKey, titleInfo } from "../../js/lib/title";
 import { asText, type Row } from "../../js/lib/told";
 import type { CatalogItem } from "../../js/types/catalog";
 import { niceDur } from "../../js/util";
@@ -31,7 +31,7 @@ export function factsIn(c: CatalogItem, info: Row, found?: Synopsis, first = fal
     date: asText(info["releasedate"]) || asText(info["release_date"]) || asText(info["releaseDate"]) || year,
     year,
     genres: (asText(info["genre"]) || found?.genres || "")
-      .split(/\s*[,/|]\s*/)
+      .split(/\s*[,،、，/|]\s*/)
       .filter(Boolean)
       .slice(0, 3),
     /** A number of any scale, or a word. */
@@ -61,6 +61,6 @@ export async function portraits(
 ): Promise<{ name: string; photo?: string }[]> {
   const pictured = known.filter((p) => p.photo);
   const found = pictured.length ? pictured : await castPhotos(name, { ...about, names });
-  const photos = new Map(found.map((p) => [titleKey(p.name), p.photo]));
-  return names.length ? names.map((name) => ({ name, photo: photos.get(titleKey(name)) })) : found;
+  const photos = new Map(found.map((p) => [personKey(p.name), p.photo]));
+  return names.length ? names.map((name) => ({ name, photo: photos.get(personKey(name)) })) : found;
 }

@@ -280,6 +280,12 @@ test("photos that were refused are looked for again ten minutes later", async ()
   expect((await synopsis.castPhotos(SAGA, { names }))[0]!.photo).toContain("themoviedb");
 });
 
+test("photos of actors whose names are in another script stay apart", async () => {
+  const L = ["عادل إمام", "يسرا"].map((name) => ({ name, photo: `http://p/${name}` }));
+  S.cph = { "v4|m:le phare des cigales|2013": { L, nm: true, ok: true, at: 0 } };
+  expect(await synopsis.castPhotos(SAGA, { names })).toEqual(expect.arrayContaining(L));
+});
+
 test("that a title has no photos at all is believed for two hours", async () => {
   const none = (hours: number) => ({ L: [], nm: false, ok: true, at: Date.now() - hours * 3_600_000 });
   S.cph = { "v4|m:le phare des cigales|2013": none(1) };

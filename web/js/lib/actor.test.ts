@@ -10,6 +10,8 @@ test("actors are taken out of a cast text, without their parts", () => {
     "Paul Tessier",
   ]);
   expect(castNames("Ana Sol; ".repeat(12))).toHaveLength(8);
+  expect(castNames("عادل إمام، يسرا")).toEqual(["عادل إمام", "يسرا"]);
+  expect(castNames("成龙、李连杰")).toEqual(["成龙", "李连杰"]);
 });
 
 test("an actor's titles come with their original names; an unknown actor has none", async () => {

@@ -10,9 +10,10 @@ const MOST_NAMES = 8;
 export const castNames = (cast: string): string[] =>
   cast
     .replace(/\([^()]*\)/g, " ")
-    .split(/[,;/|]|\set\s/)
+    .split(/[,،、，;/|]|\set\s/)
     .map((name) => name.trim())
-    .filter((name) => name.length > 2 && name.length < 40)
+    // Two Chinese characters are a whole name.
+    .filter((name) => (name.length > 2 || /^\p{Ideographic}{2}$/u.test(name)) && name.length < 40)
     .slice(0, MOST_NAMES);
 
 /** What an actor played in, each title also under its original name. `who` is null for somebody unknown. */

@@ -3,6 +3,7 @@ import {
   cleanOnce,
   dropBrackets,
   isLeadTag,
+  letters,
   oneSpace,
   plain,
   readName,
@@ -117,6 +118,9 @@ export const titleKey = (text: Text): string =>
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, " ")
     .trim();
+
+/** The same of a person's name. One in another script, of which nothing would be left, keeps its own letters. */
+export const personKey = (name: string): string => titleKey(name) || letters(name);
 
 /** The text without a last remark in parentheses: "Dune (film)". */
 function dropRemark(text: string): string {

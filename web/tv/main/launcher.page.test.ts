@@ -47,6 +47,11 @@ beforeEach(() => {
       { s: NOW - MINUTE, e: NOW + 20 * MINUTE, t: "Journal" },
       { s: NOW + 20 * MINUTE, e: NOW + 130 * MINUTE, t: "Le Film" },
     ],
+    // It closes for the night.
+    c1: [
+      { s: NOW - MINUTE, e: NOW + 20 * MINUTE, t: "Comptines" },
+      { s: NOW + 600 * MINUTE, e: NOW + 630 * MINUTE, t: "Réveil" },
+    ],
   };
   reindex();
 });
@@ -81,6 +86,7 @@ test("favourite channels that may be seen are shown with their evening", async (
   const list = host.favRow.mock.lastCall![0] as { id: string; soir: string }[];
   expect(list).toHaveLength(20);
   expect(list[0]).toMatchObject({ id: "c0", sub: "Journal", soir: "20h50 · Le Film" });
+  expect(list[1]).toMatchObject({ id: "c1", sub: "Comptines", soir: "" });
   vi.setSystemTime(new Date(2026, 4, 12, 22, 30));
   tell("minute");
   expect((host.favRow.mock.lastCall![0] as typeof list).some((c) => c.soir)).toBe(false);

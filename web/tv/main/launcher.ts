@@ -74,7 +74,9 @@ const sendNext = whenNew<NextCard>(
 function evening(c: CatalogItem, now = new Date()): string {
   if (now.getHours() >= 22) return "";
   const nine = new Date(now).setHours(21, 0, 0, 0);
-  const p = epgOf(c, 48).find(({ e }) => e > nine);
+  // Where a channel closes for the night, the next programme is one of tomorrow.
+  const midnight = new Date(now).setHours(24, 0, 0, 0);
+  const p = epgOf(c, 48).find(({ s, e }) => e > nine && s < midnight);
   return p?.t ? `${timeFr(p.s).replace(":", "h")} · ${p.t}` : "";
 }
 

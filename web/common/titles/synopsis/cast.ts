@@ -1,8 +1,8 @@
 import { together } from "../../../js/lib/pending";
 import {
   type Portrait,
+  personKey,
   readings,
-  titleKey,
   tmdbBest,
   tmdbCastPhotos,
   wikiPhotos,
@@ -38,15 +38,15 @@ function note(text: string): void {
 function merge(...lists: readonly Portrait[][]): Portrait[] {
   const all = new Map<string, Portrait>();
   for (const one of lists.flat()) {
-    const key = titleKey(one.name);
+    const key = personKey(one.name);
     if (one.photo && !all.has(key)) all.set(key, one);
   }
   return [...all.values()];
 }
 
 const without = (names: readonly string[], found: readonly Portrait[]): string[] => {
-  const keys = new Set(found.map((p) => titleKey(p.name)));
-  return names.filter((name) => !keys.has(titleKey(name)));
+  const keys = new Set(found.map((p) => personKey(p.name)));
+  return names.filter((name) => !keys.has(personKey(name)));
 };
 
 /** Writes down what failed, and why. */
