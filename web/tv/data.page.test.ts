@@ -268,6 +268,11 @@ test("names are shown without what providers add", () => {
     "Matchs",
     "Matchs",
   ]);
+  // Two that took each other's names.
+  Object.assign(S.o, { gGrenK: { Sport: ["Ciné", 1], Ciné: ["Sport", 1] } });
+  expect(["Sport", "Ciné"].map((group) => groupNamed(item("Une", { group })))).toEqual(
+    ["Ciné", "Sport"].map(asIs),
+  );
 });
 
 // Personal data

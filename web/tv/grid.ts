@@ -10,7 +10,7 @@ import { $, count, draw, hours, html, s, setText } from "../js/util";
 import { atRest } from "./calm";
 import { emptyIll, hm, progImg } from "./cards";
 import { C } from "./ctx";
-import { catLabel, D, ensureShort, epgRange, groupAsIs, groupLabel, nameOf, replayUrl } from "./data";
+import { catLabel, D, ensureShort, epgRange, groupAsIs, nameOf, replayUrl } from "./data";
 import { GAP, Lanes, SPAN } from "./grid/lanes";
 import { elsewhere } from "./pages/shared";
 import { isScheduled, recFromGuide, unrecord } from "./rec";
@@ -44,7 +44,7 @@ function dayName(t: number): string {
 }
 
 const labelOf = (group: string): string =>
-  group === ALL ? "Toutes les chaînes" : groupAsIs(groupLabel(catLabel("live", group)));
+  group === ALL ? "Toutes les chaînes" : groupAsIs(catLabel("live", group));
 
 /** The guide of all channels: they stand above each other, and time runs to the right. */
 class GuideGrid extends Layer {

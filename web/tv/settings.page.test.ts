@@ -366,6 +366,21 @@ test("categories that only another device has stay locked", async () => {
   expect([S.lock[0], said()]).toEqual(["Ailleurs", "2 catégories verrouillées"]);
 });
 
+test("adult categories can be locked by hand once nothing locks them", async () => {
+  await sleep(TWICE);
+  const { ch } = S;
+  S.ch = [...ch, { ...ch[0]!, id: "xxx", group: "XXX" }];
+  Object.assign(S, { pin: "x", lock: ["XXX"], lockAuto: false });
+  tell("profile");
+  await open("par");
+  S.pin = "";
+  use("Catégories verrouillées");
+  await vi.waitUntil(() => $(".cmr"));
+  expect($$(".cmr:not(.off) b").map((b) => b.textContent)).toEqual(["XXX"]);
+  expect($(".layer")!.textContent).not.toContain("automatiquement");
+  Object.assign(S, { ch, lock: [], lockAuto: true });
+});
+
 test("favourites that were all removed are removed on the other devices too", async () => {
   S.fav = ["c0", "c3"];
   await open("view");

@@ -8,15 +8,20 @@ export function coverPage(weatherNow?: () => Promise<Weather | null>): () => voi
   document.body.append(face);
   let weather: Weather | null = null;
   let turn = 0;
-  const paint = () => saverPaint(face, weather, turn++ % 3 === 0);
+  const paint = () => {
+    const moves = turn++ % 3 === 0;
+    saverPaint(face, weather, moves);
+    // The face may stay for days: the weather changes meanwhile.
+    if (!moves) return;
+    weatherNow?.()
+      .then((w) => {
+        weather = w;
+        saverPaint(face, w, false);
+      })
+      .catch(() => {});
+  };
   paint();
   const painting = setInterval(paint, 20_000);
-  weatherNow?.()
-    .then((w) => {
-      weather = w;
-      saverPaint(face, w, false);
-    })
-    .catch(() => {});
   return () => {
     clearInterval(painting);
     face.remove();

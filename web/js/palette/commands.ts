@@ -32,10 +32,7 @@ const COMMANDS: readonly Command[] = [
     icon: "chart",
     run: () => shell.recapOpen(),
   },
-  {
-    ...press("bProf", "Compte Google : se connecter / synchroniser", "users"),
-    when: () => $("#bProf"),
-  },
+  press("bProf", "Compte Google : se connecter / synchroniser", "users"),
   { label: "Ajouter ou gérer les sources", icon: "plus", run: () => shell.openSrc() },
   press("bEpg", "Guide des programmes", "cal"),
   press("bRec", "Enregistrements", "rec"),

@@ -31,20 +31,22 @@ function renamed(group: string): string | undefined {
   return (names && Object.hasOwn(names, group) && names[group]?.[0]) || undefined;
 }
 
-/** A category as people read it: "|FR| Films" is "FR · Films". */
-export function groupLabel(group: string): string {
-  const name = (renamed(group) ?? group).replace(/^.*║\s*/s, "").trim();
+/** "|FR| Films" is "FR · Films". */
+function legible(text: string): string {
+  const name = text.replace(/^.*║\s*/s, "").trim();
   const [whole, bars, brackets] = /^(?:\|\s*([a-z]{2,4})\s*\||\[\s*([a-z]{2,4})\s*\])\s*/i.exec(name) ?? [""];
   const parts = [bars ?? brackets, name.slice(whole.length)];
   return parts.filter(Boolean).join(" · ") || UNSORTED;
 }
 
+/** A category as people read it. */
+export const groupLabel = (group: string): string => legible(renamed(group) ?? group);
+
 /** Such a label in a line of ours: only what has no category has words of ours there. */
 export const groupAsIs = (label: string): string => (label === UNSORTED ? label : asIs(label));
 
 /** The same for a line about an item, as the list of categories says it. */
-export const groupNamed = (c: CatalogItem): string =>
-  groupAsIs(groupLabel(c.group && catLabel(typeOf(c), c.group)));
+export const groupNamed = (c: CatalogItem): string => groupAsIs(catLabel(typeOf(c), c.group));
 
 const prefixes = new Map<ItemType, { of: Category[]; prefix: string }>();
 
@@ -62,8 +64,8 @@ function prefixOf(type: ItemType): string {
 /** A category in the list of its type, where what all names begin with says nothing. */
 export function catLabel(type: ItemType, name: string): string {
   const own = renamed(name);
-  if (own || !name || opt("catPrefix") || name.startsWith("@")) return own ?? name;
-  return stripPrefix(name, prefixOf(type));
+  if (own || !name || opt("catPrefix") || name.startsWith("@")) return legible(own ?? name);
+  return legible(stripPrefix(name, prefixOf(type)));
 }
 
 export const badges = (c: CatalogItem): string[] =>

@@ -216,6 +216,11 @@ export default [
     "Ticked: hidden until the PIN is entered (adult categories already are, automatically).",
     "Aangevinkt: verborgen tot de pincode is ingevoerd (categorieën voor volwassenen zijn dat al automatisch).",
   ],
+  [
+    "Cochées : cachées tant que le code PIN n'est pas saisi.",
+    "Ticked: hidden until the PIN is entered.",
+    "Aangevinkt: verborgen tot de pincode is ingevoerd.",
+  ],
   ["Verrouillée", "Locked", "Vergrendeld"],
   ["{#1} catégories verrouillées", "{1} categories locked", "{1} categorieën vergrendeld"],
   ["{#1} catégorie verrouillée", "{1} category locked", "{1} categorie vergrendeld"],

@@ -11,7 +11,6 @@ import {
   ensureShort,
   epgOf,
   favs,
-  groupLabel,
   listed,
   nameOf,
   nextOf,
@@ -169,7 +168,7 @@ export class Live extends Columns {
       own("@all", "Toutes les chaînes", "tv", D.live),
       ...D.groups.live.map(({ name, items }) => ({
         id: name,
-        name: groupLabel(catLabel("live", name)),
+        name: catLabel("live", name),
         items,
       })),
     ];

@@ -16,7 +16,6 @@ import {
   D,
   favs,
   groupAsIs,
-  groupLabel,
   opt,
   recent,
   S,
@@ -214,7 +213,7 @@ export class Vod extends Columns {
         : { id: "@all", name: "Toutes les séries", icon: "series", items: all },
       ...D.groups[type].map(({ name, items }) => ({
         id: name,
-        name: groupLabel(catLabel(type, name)),
+        name: catLabel(type, name),
         items,
       })),
     ];

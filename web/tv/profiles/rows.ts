@@ -101,10 +101,13 @@ function lockAuto(): void {
 
 async function lockCategories(): Promise<void> {
   if (D.quick) await D.loadFull?.();
-  const names = [...new Set(S.ch.map(groupOf))].filter((name) => !isAdultName(name)).sort(byText);
+  const auto = S.lockAuto !== false;
+  const names = [...new Set(S.ch.map(groupOf))].filter((name) => !auto || !isAdultName(name)).sort(byText);
   const chosen = await pickMany({
     title: "Catégories verrouillées",
-    text: "Cochées : cachées tant que le code PIN n'est pas saisi (les catégories adultes le sont déjà automatiquement).",
+    text: auto
+      ? "Cochées : cachées tant que le code PIN n'est pas saisi (les catégories adultes le sont déjà automatiquement)."
+      : "Cochées : cachées tant que le code PIN n'est pas saisi.",
     icon: "lock",
     items: names,
     label: groupLabel,
