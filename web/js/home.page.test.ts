@@ -9,6 +9,7 @@ import { drawNow, tell } from "./changes";
 import * as Cloud from "./cloud";
 import { afterEnd } from "./home";
 import { lookForEpisodes } from "./home/followed";
+import { heroPiece } from "./home/hero";
 import { newPin } from "./lib/pin";
 import { DAY } from "./lib/units";
 import { opt, S, type State, setOpt, setPos } from "./store";
@@ -276,6 +277,15 @@ test("the title on top can be played again once the player has closed", async ()
     click($('[data-do="hero"]')!);
     expect(did.mock.calls).toEqual([["play", "v1", 600]]);
   });
+});
+
+test("a long plot is cut between two words, and anywhere where it has no spaces", () => {
+  const about = (plot: string) =>
+    String(
+      heroPiece({ c: film("v1", "Film", { plot }), label: "" }).parts?.find((p) => p.key === "about")?.look,
+    );
+  expect(about("mot ".repeat(80))).toContain(" mot…<");
+  expect(about(`進撃 ${"巨人".repeat(200)}`)).toMatch(/進撃 (巨人){100,}.?…</);
 });
 
 test("on a phone the evening goes on at once: its player lies over the page", async () => {

@@ -5,6 +5,7 @@ import { holdGuide } from "../common/guide/programmes";
 import { provide } from "./app/ctx";
 import { st } from "./app/state";
 import { tell } from "./changes";
+import { ready, set } from "./i18n";
 import { HOUR } from "./lib/units";
 import { open, pickChannel } from "./palette";
 import { opt, S } from "./store";
@@ -61,6 +62,16 @@ test("commands are found by their names, and alone after the sign for them", asy
   expect(await look("sources")).toEqual(["Ajouter ou gérer les sources", "Actualiser les sources"]);
   await userEvent.keyboard("{Enter}");
   expect([openSrc.mock.calls.length, dialog().open, opt("qhist")]).toEqual([1, false, ["sources"]]);
+});
+
+test("in another language commands are found by what is read there, too", async () => {
+  set("en");
+  await ready();
+  try {
+    expect([await look("> settings"), await look("> réglages")]).toEqual([["Settings"], ["Settings"]]);
+  } finally {
+    set("fr");
+  }
 });
 
 test("quick keys are for what is typed, not for what was found before", async () => {

@@ -17,6 +17,8 @@ export function makePortal(host: Host) {
     done: (id: string, url: string): void => waiting.get(id)?.(url),
     async resolve(ref: string, signal: AbortSignal): Promise<string> {
       if (webUrl(ref)) return ref;
+      // One that is over already has no end to wait for.
+      signal.throwIfAborted();
       const id = randomUUID();
       const url = await new Promise<string>((done) => {
         waiting.set(id, done);

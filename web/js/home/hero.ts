@@ -43,7 +43,8 @@ const PLOT = 220;
 
 function plotOf(c: CatalogItem): string {
   const text = c.plot || cached(c.name, { serie: isSeries(c) })?.plot || "";
-  return text.length > PLOT ? `${text.slice(0, text.lastIndexOf(" ", PLOT))}…` : text;
+  // Not every language has spaces between its words.
+  return text.length > PLOT ? `${text.slice(0, PLOT).replace(/\s+\S{0,30}$/, "")}…` : text;
 }
 
 export function heroPiece({ c, label, p, sub }: Hero): Piece {

@@ -2,8 +2,8 @@ import type { CatalogItem } from "../types/catalog";
 import { kidsContent } from "./kids";
 import { isAdultName } from "./names";
 
-/** Most names hold nothing that the thorough test could find. */
-const SUSPECT = /adult|xxx|porn|[eé]roti|sex|18|playboy|hustler|brazzers|rated|nsfw/i;
+/** Most names hold nothing that the thorough test could find, which reads them without their accents. */
+const SUSPECT = /adult|xxx|porn|r[oó]\u0301?ti|sex|18|playboy|hustler|brazzers|rated|nsfw/i;
 
 /** True for a category or title whose name speaks of adult content. */
 export const soundsAdult = (text: string): boolean => SUSPECT.test(text) && isAdultName(text);

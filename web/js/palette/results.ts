@@ -2,6 +2,7 @@ import { eo } from "../../common/guide/programmes";
 import { searched } from "../../common/titles/searched";
 import { catalogue } from "../catalogue";
 import { timesTold } from "../changes";
+import { asRead } from "../i18n";
 import { guideTime, searchGuide } from "../lib/epg";
 import { isLive, TYPES } from "../lib/itemrules";
 import { lookUp, type NameBlock } from "../lib/lookup";
@@ -65,7 +66,7 @@ export function* find(typed: string): Generator<void, Result[]> {
   const text = searchName(only ? raw.slice(1) : raw);
   const fits = makeMatcher(text);
   const commands = (only || text.length > 1 ? actions() : [])
-    .filter(({ label }) => !text || fits({ n: spelt(label) }) >= 0)
+    .filter(({ label }) => !text || fits({ n: asRead(label).map(spelt).join("\n") }) >= 0)
     .map((command): Result => ({ of: "command", command }));
   if (only) return commands;
   if (!raw)

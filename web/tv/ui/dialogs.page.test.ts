@@ -49,6 +49,10 @@ test("a notice keeps clear of a window that takes the height", async () => {
   toast("Abonnement · 12 000 chaînes · 30 000 films · 4 000 séries");
   const box = $(".layer .box")!;
   expect($("#toast")!.offsetLeft).toBeGreaterThanOrEqual(box.offsetLeft + box.offsetWidth);
+  // One that says what came of the answer has its own place again.
+  popLayer();
+  toast("Abonnement · 12 000 chaînes · 30 000 films · 4 000 séries");
+  expect($("#toast")!.getAttribute("style")).toBeNull();
 });
 
 test("a notice keeps clear of the buttons beside a trailer, which stand at the lower edge", () => {

@@ -280,9 +280,10 @@ export function placeToast(): void {
   const el = document.getElementById("toast");
   if (!el?.classList.contains("show")) return;
   el.removeAttribute("style");
-  const box = $$<HTMLElement>(".layer.dlg > .box").pop();
+  // A layer that has just closed stays in the page for a moment.
+  const box = $$<HTMLElement>(".layer.dlg:not([inert]) > .box").pop();
   // Beside a trailer the buttons of its sheet stand at the lower edge.
-  if (!box && $(".layer.cine")) Object.assign(el.style, ABOVE);
+  if (!box && $(".layer.cine:not([inert])")) Object.assign(el.style, ABOVE);
   if (!box) return;
   // Without the scale at which it grows.
   const { offsetLeft: left, offsetTop: top, offsetWidth: w, offsetHeight: h } = box;
