@@ -63,6 +63,16 @@ test("an exchange that a new sign-in cuts short is no failure of that one, which
   await vi.waitFor(() => expect(exchange).toHaveBeenCalledTimes(2));
 });
 
+test("a photo that comes after another sign-in is nobody's", async () => {
+  let send = (_: string) => {};
+  Object.assign(globalThis.appx!, { gdPhoto: () => new Promise((done) => (send = done)) });
+  const asked = Cloud.fetchPhoto();
+  connect.mockResolvedValue({ ok: true, email: "max@example.com" });
+  await Cloud.login();
+  send("https://photos.test/zoe=s96-c");
+  expect(await asked).toBe("");
+});
+
 test("a failure stays to be seen until an exchange really took place", async () => {
   exchange.mockRejectedValueOnce(new Error("Réseau indisponible"));
   expect(await Cloud.run()).toBe(false);

@@ -257,7 +257,9 @@ test("the sleep timer is for this evening, and for the title at whose end it was
 });
 
 test("the sleep timer leaves the page open for what is planned", async () => {
-  const quit = vi.fn(async () => {});
+  // Whoever sleeps hears nothing more, however long the host takes.
+  const played: unknown[] = [];
+  const quit = async () => void played.push(player.item);
   globalThis.appx = { ...globalThis.appx, quit };
   Object.assign(S.o, { sleepAction: "quit" });
   const s = Date.now() + 3_600_000;
@@ -268,7 +270,7 @@ test("the sleep timer leaves the page open for what is planned", async () => {
     setSleep(1);
     vi.advanceTimersByTime(61_000);
   }
-  expect([quit.mock.calls.length, player.item]).toEqual([1, null]);
+  expect([played, player.item]).toEqual([[null], null]);
   expect(texts("#toasts > *").join()).toContain("un enregistrement est programmé");
 });
 

@@ -74,14 +74,10 @@ function fire(): void {
   const quit = opt("sleepAction") === "quit" && globalThis.appx?.quit;
   // The page starts what is planned.
   const stays = quit && isAwaited(S.sch);
-  if (quit && !stays) {
-    restore();
-    void quit();
-    return;
-  }
   // First silence, then the user's volume for the next time.
   stopAll();
   restore();
+  if (quit && !stays) return void quit();
   if (!stays) return toast("Minuteur de veille : lecture arrêtée");
   toast("Lecture arrêtée. Vyn TV reste ouvert : un enregistrement est programmé.", "info", { ms: 20_000 });
 }

@@ -52,10 +52,17 @@ function learn(owner: Owner): void {
 /** When each was asked for last. */
 const asked = { name: 0, photo: 0 };
 
+/** An answer that comes after another sign-in may be about somebody else. */
+async function askFor(what: keyof Owner): Promise<void> {
+  const since = signIns;
+  const owner = await way().ask(what);
+  if (signIns === since) learn(owner);
+}
+
 async function fetchName(): Promise<void> {
   if (displayName() || Date.now() - asked.name < HOUR) return;
   asked.name = Date.now();
-  learn(await way().ask("name"));
+  await askFor("name");
 }
 
 /** Asks for the photo anew, four times a day at most. Answers with the one that counts. */
@@ -63,7 +70,7 @@ export async function fetchPhoto(): Promise<string> {
   if (!user() || Date.now() - asked.photo < 6 * HOUR) return photo();
   asked.photo = Date.now();
   try {
-    learn(await way().ask("photo"));
+    await askFor("photo");
   } catch {
     asked.photo = Date.now() - 6 * HOUR + 2 * MINUTE;
   }

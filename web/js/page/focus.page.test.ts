@@ -2,7 +2,7 @@ import "../../../test/markup";
 import { beforeAll, beforeEach, expect, test } from "vitest";
 import { userEvent } from "vitest/browser";
 import { $, draw, html, make } from "../util";
-import { ownFocus } from "./focus";
+import { nextPart, ownFocus } from "./focus";
 
 /* Who has the focus after a redraw, when many buttons are called alike. */
 
@@ -40,4 +40,16 @@ test("a mouse leaves the focus to the player, a screen reader's press doesn't", 
   expect(focused()).toBe("b");
   press(1);
   expect(document.activeElement).toBe(document.body);
+});
+
+test("from nowhere the way leads to the first part of the page, and back to the last", () => {
+  document.body.replaceChildren(
+    ...["top", "lists", "view"].map((id) => make(html`<div id="${id}"><button>${id}</button></div>`)),
+  );
+  const from = (step: 1 | -1) => {
+    (document.activeElement as HTMLElement).blur();
+    nextPart(step);
+    return focused();
+  };
+  expect([from(1), from(-1)]).toEqual(["top", "view"]);
 });

@@ -203,7 +203,8 @@ export function nextPart(step: 1 | -1): void {
   );
   const here = focused()?.closest(PARTS);
   const at = doors.findIndex((el) => el.closest(PARTS) === here);
-  doors.at((at + step) % doors.length)?.focus();
+  // From nowhere the way back begins with the last part.
+  doors.at(at < 0 && step < 0 ? -1 : (at + step) % doors.length)?.focus();
 }
 
 /** `home` names who has the focus when nobody else can. */
