@@ -397,8 +397,9 @@ test("without room in local storage the caches go first, then the database keeps
   tab.addEventListener("vyn:quota", told);
   localStorage.setItem("other", "x".repeat(5_000_000));
   S.syn = { a: "y".repeat(300_000) };
+  S.gpop = { a: "y".repeat(300_000) };
   S.fav = ["x1"];
-  expect([saveNow(), S.syn, stored().fav]).toEqual([true, {}, ["x1"]]);
+  expect([saveNow(), S.syn, S.gpop, stored().fav]).toEqual([true, {}, {}, ["x1"]]);
   S.eu = "y".repeat(300_000);
   S.fav = ["x2"];
   expect([saveNow(), stored().fav]).toEqual([false, ["x1"]]);

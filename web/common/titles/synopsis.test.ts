@@ -142,6 +142,21 @@ test("a provider's plot is translated once, in pieces that the service takes, an
   expect([Object.keys(S.syn).length, "m:0|" in S.syn, "m:2|" in S.syn]).toEqual([500, false, true]);
 });
 
+test("a plot of which the day's last translations cover but a part stays as it is, and is asked for again", async () => {
+  const plot = Array(12).fill("After the death of her father, she comes back to the harbour.").join(" ");
+  let left = 1;
+  const webGet = async (url: string) => {
+    if (!url.includes("mymemory")) return { ok: false, status: 503, body: "" };
+    const translatedText =
+      left-- > 0 ? "À la mort de son père, elle revient." : "MYMEMORY WARNING: YOU USED ALL";
+    return { ok: true, status: 200, body: JSON.stringify({ responseData: { translatedText } }) };
+  };
+  vi.stubGlobal("appx", { webGet });
+  expect(await synopsis.fr(plot)).toBe(plot);
+  left = 9;
+  expect(await synopsis.fr(plot)).toMatch(/^À la mort/);
+});
+
 test("a season's remarks don't hide the series, nor a page without a text the film behind it", async () => {
   const plot = "Une gardienne de phare reçoit une lettre écrite dans cent ans.";
   const season = { collectionName: "Le Phare, Saison 2 (VOST)", longDescription: plot, releaseDate: "2020" };

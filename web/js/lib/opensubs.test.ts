@@ -3,6 +3,7 @@ import { download, query, type SubtitleRequest, search } from "./opensubs";
 
 test.each([
   ["Autre", "Dark S02E05 – Le tunnel", { query: "Dark", season: 2, episode: 5 }],
+  ["Le Phare S21E1071", undefined, { query: "Le Phare", season: 21, episode: 1071 }],
   ["Dark - s1 e12", undefined, { query: "Dark", season: 1, episode: 12 }],
   ["Le Prénom (2012)", undefined, { query: "Le Prénom", year: 2012 }],
   ["Top Gun [VOSTFR] 1986", undefined, { query: "Top Gun", year: 1986 }],

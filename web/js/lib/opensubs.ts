@@ -25,7 +25,7 @@ export type SubtitleRequest = (
 
 /** What to search for: a series with season and episode, or a film with its year. */
 export function query(name: string, episode?: string): SubtitleQuery {
-  const [, series, season, number] = /^(.*?)\s+S(\d{1,2})\s*E(\d{1,3})\b/i.exec(episode || name) ?? [];
+  const [, series, season, number] = /^(.*?)\s+S(\d+)\s*E(\d+)\b/i.exec(episode || name) ?? [];
   if (series !== undefined)
     return {
       query: series.trim().replace(/[\s\-–—:|·]+$/, ""),

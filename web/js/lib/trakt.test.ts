@@ -59,6 +59,7 @@ test("of a series only an episode with its number is told, and of a channel noth
     ...{ kind: "ep", show: "Dark", year: "2017", at: 5 },
     ...{ s: 2, e: 5 },
   });
+  expect(seenOf(serie, "S21E1071")).toMatchObject({ s: 21, e: 1071 });
   expect([seenOf(serie, "Le tunnel"), seenOf({ name: "Un", type: "live" }), seenOf(undefined)]).toEqual([
     null,
     null,

@@ -217,7 +217,7 @@ export function seenOf(
   // One that a tag in brackets follows isn't sent.
   const [title, year] = [info.title, /(?<!\b(?:19|20)\d\d\s*)\]\s*$/.test(name) ? "" : info.year];
   if (type === "film") return { kind: "movie", title, year, at };
-  const [, s, e] = (type === "serie" && /S(\d{1,2})\s*E(\d{1,3})/i.exec(episode)) || [];
+  const [, s, e] = (type === "serie" && /S(\d+)\s*E(\d+)/i.exec(episode)) || [];
   return s ? { kind: "ep", show: title, year, s: Number(s), e: Number(e), at } : null;
 }
 

@@ -39,6 +39,7 @@ const CACHES = [
   "tst",
   "tcoll",
   "pop",
+  "gpop",
 ] as const;
 
 /** Entries beside the state that the device makes anew by itself. */

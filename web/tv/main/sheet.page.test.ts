@@ -193,11 +193,13 @@ test("other titles are those of the saga, then those liked in the category, each
     film("9", "Ailleurs (1990)", "Action"),
     film("10", "Marée (2001) VOSTFR"),
     { ...film("11", "Série (1990)"), type: "serie" as const },
+    film("12", "Дюна 2"),
+    film("13", "Брат 2"),
   ];
   const run = alsoList(about, all, (c) => (c.id === "4" ? 1 : 0));
   let step = run.next();
   while (!step.done) step = run.next();
-  expect(step.value.list.map((c) => c.id)).toEqual(["6", "5", "4", "2", "7", "8"]);
+  expect(step.value.list.map((c) => c.id)).toEqual(["6", "5", "4", "2", "7", "8", "12", "13"]);
   expect([...step.value.saga]).toEqual(["6", "5"]);
 });
 

@@ -35,8 +35,9 @@ async function mymemory(text: string): Promise<string> {
     const answer = await getJson(`https://api.mymemory.translated.net/get?${query}`);
     const { responseStatus, responseData } = isRow(answer) ? answer : {};
     const translated = isRow(responseData) ? asText(responseData["translatedText"]) : "";
-    // Refusals stand where the translation should be.
-    const refused = !/^(?:200)?$/.test(asText(responseStatus)) || translated.startsWith("MYMEMORY WARNING");
+    // Refusals stand where the translation should be. This one holds for the day: half a translation would stay for ever.
+    if (translated.startsWith("MYMEMORY WARNING")) return text;
+    const refused = !/^(?:200)?$/.test(asText(responseStatus));
     parts.push((!refused && translated) || chunk);
     done ||= !refused && !!translated;
   }

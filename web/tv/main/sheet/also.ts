@@ -17,9 +17,9 @@ function keyOf(c: CatalogItem): string {
   const { title, year } = titleInfo(c.name);
   const key = title
     .toLowerCase()
-    .replace(/[^a-z0-9à-ÿ]+/g, " ")
+    .replace(/[^\p{L}\p{M}\p{N}]+/gu, " ")
     .trim();
-  // A name in another script leaves nothing to compare.
+  // A name of signs alone leaves nothing to compare.
   return key ? `${key}|${year}` : c.id;
 }
 
