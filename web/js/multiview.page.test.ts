@@ -112,6 +112,30 @@ test("the channel that plays stays beside the new one, where the subscription al
   }
 });
 
+test("what this device has of one subscription doesn't use up another", async () => {
+  const account = { kind: "xt", name: "", h: "http://tv", u: "u", p: "p", on: true, at: 1 } as const;
+  const [one, other] = [item("a1", "Un", { s: "a" }), item("b1", "Deux", { s: "b" })];
+  const srcs = [
+    { ...account, id: "a" },
+    { ...account, id: "b", u: "v" },
+  ];
+  reset({ ch: [one, other], srcs });
+  void setOpt("maxConn", 4);
+  const user_info = { auth: 1, status: "Active", active_cons: "1", max_connections: "1" };
+  const asked = vi.spyOn(globalThis, "fetch").mockImplementation(async () => Response.json({ user_info }));
+  await add(other);
+  expect(await globalThis.__andElsewhere!("a1", 0)).toBe(true);
+  expect(await globalThis.__andElsewhere!("b1", 0)).toBe(false);
+
+  // Neither picture is there: what is cast has the connection.
+  await add(one);
+  st.nCast = 1;
+  const cell = load.mock.contexts.at(-1) as Player;
+  expect(await cell.elsewhere!(cell.item!)).toBe(false);
+  st.nCast = 0;
+  asked.mockRestore();
+});
+
 test("who leaves finds the player as it was, unless he has taken that out", async () => {
   const film = item("v", "Film", { type: "film", url: "http://tv/v.mkv" });
   const now = (c: typeof film, live: boolean) => {

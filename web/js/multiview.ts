@@ -64,11 +64,11 @@ export const count = (): number => cells.length + beyond;
 export const isOpen = (): boolean => cells.length > 0;
 /** Whoever leaves it finds a film again, which covers the page too. */
 export const filmWaits = (): boolean => isOpen() && before?.pos !== undefined;
+const readsFrom = (c: CatalogItem, source?: Source): boolean =>
+  (!source || srcOf(c) === source) && !playing.itemFor(c).relay;
 /** How many of the channels have a connection of this subscription, or of any. */
 export const reads = (source?: Source): number =>
-  [...cells.map(({ c }) => c), ...(beyond ? chosen : [])].filter(
-    (c) => (!source || srcOf(c) === source) && !playing.itemFor(c).relay,
-  ).length;
+  [...cells.map(({ c }) => c), ...(beyond ? chosen : [])].filter((c) => readsFrom(c, source)).length;
 
 /** Gives a cell the sound. */
 function audio(cell: Cell): void {
@@ -113,8 +113,10 @@ function open(c: CatalogItem): Cell {
   player.v.muted = true;
   player.on("state", (state) => say(el, state)).on("warn", (text) => toast(text, "warn"));
   // Every cell counts as a connection of this device. Those without a picture have none.
-  player.elsewhere = ({ id }) =>
-    globalThis.__andElsewhere?.(id, -cells.filter((cell) => cell.player.state !== "playing").length);
+  player.elsewhere = ({ id }) => {
+    const dark = cells.filter((cell) => cell.player.state !== "playing" && readsFrom(cell.c, srcOf(c)));
+    return globalThis.__andElsewhere?.(id, -dark.length);
+  };
   $("#mvAdd")!.before(el);
   return { c, el, player };
 }

@@ -69,6 +69,8 @@ async function askBy<A extends Pick<Response, "ok" | "status">, T>(
     }
     if (left < 1 || early?.aborted) throw failure;
     await sleep(1500);
+    // A signal tells only once: the next request would never hear of it.
+    if (early?.aborted) throw failure;
   }
 }
 

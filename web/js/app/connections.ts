@@ -67,7 +67,7 @@ export function init(): void {
   globalThis.__andElsewhere = (id, ours) => {
     // An episode and a past programme have ids of their own.
     const c = st.byId.get(id) ?? (st.cur?.id === id ? subject(st.cur) : undefined);
-    return usedElsewhere(c, ours + otherConns());
+    return usedElsewhere(c, ours + otherConns(c));
   };
   player.elsewhere = ({ id }) => globalThis.__andElsewhere!(id, 0);
 }

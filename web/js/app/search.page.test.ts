@@ -93,6 +93,15 @@ test("programmes of locked channels leave what was found with the rest", async (
   await vi.waitFor(() => expect(texts("#qprog b")).toEqual([]));
 });
 
+test("a guide that comes after the search is searched too", async () => {
+  holdGuide({ E: {}, N: {}, I: {} });
+  show(S.ch, { q: "deux" });
+  const s = Date.now() + HOUR;
+  holdGuide({ E: { t: [{ s, e: s + HOUR, t: "À deux" }] }, N: {}, I: {} });
+  tell("guide");
+  await vi.waitFor(() => expect(texts("#qprog b")).toEqual(["À deux"]));
+});
+
 test("in a long list too the arrow right after the last letter leads to what fits", async () => {
   const many = Array.from({ length: 12_000 }, (_, i) => item(`y${i}`, `Chaîne ${i}`));
   show([...many, item("z", "Le Phare")]);

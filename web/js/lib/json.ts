@@ -4,10 +4,11 @@
  */
 export function readJson(text: string): unknown {
   try {
-    return JSON.parse(text);
+    // A mark of the byte order is no JSON, and the host's buffers keep it.
+    return JSON.parse(text.trim());
   } catch (e) {
     if (/^\s*[[{]/.test(text)) throw e;
-    const starts = /[>\r\n][ \t]*[[{]/g;
+    const starts = /[>\r\n][ \t\ufeff]*[[{]/g;
     for (let left = 5; left && starts.test(text); left--) {
       try {
         return JSON.parse(text.slice(--starts.lastIndex));
