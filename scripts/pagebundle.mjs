@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { workerData } from "node:worker_threads";
 import { build } from "vite";
@@ -35,7 +35,8 @@ const files = execFileSync("git", ["ls-files", "-co", "--exclude-standard", "*.p
 })
   .toString()
   .split("\n")
-  .filter((path) => path && !apart(join(root, path)));
+  // Git also names those that were moved or removed since the last commit.
+  .filter((path) => path && existsSync(join(root, path)) && !apart(join(root, path)));
 await build({
   configFile: false,
   root,

@@ -550,6 +550,9 @@ test("a television that has forgotten everything asks for the code that its copi
   expect(open).not.toHaveBeenCalled();
   C.playFile("TF1 - Film 2026-12-23 21h05.ts", "TF1 - Film");
   await vi.waitFor(() => expect(open).toHaveBeenCalledOnce());
+  vi.setSystemTime(Date.now() + opt("unlockMin") * MINUTE);
+  changed("minute");
+  await vi.waitFor(() => expect(last().title).toBe("Enregistrements protégés"));
   Reflect.deleteProperty(rec, "open");
   globalThis.appx = globalThis.VynAndroid = undefined;
   changed("profile");

@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { S } from "../../../web/js/store";
+import { sleep } from "../../../web/js/util";
 import {
   account,
   channel,
@@ -141,6 +142,29 @@ test("a language menu that was opened early holds up no subtitles, and keeps its
   found({ ok: true, subs: [{ codec: "subrip", lang: "fra", title: "" }] });
   await soon(() => document.querySelector(".tvp .say.on")?.textContent?.startsWith("Sous-titres"));
   expect(selected()).toBe("Chercher en ligne…");
+  vi.unstubAllGlobals();
+});
+
+test("subtitles found online don't take the place of what the viewer turned to meanwhile", async () => {
+  const answers: ((answer: unknown) => void)[] = [];
+  vi.stubGlobal("appx", { webReq: () => new Promise((done) => answers.push(done)) });
+  const data = ["Un", "Deux"].map((release) => ({ attributes: { files: [{ file_id: 1 }], release } }));
+  const answer = async () => {
+    answers.pop()!({ ok: true, status: 200, body: JSON.stringify({ data }) });
+    await sleep(50);
+  };
+  const selected = () => document.querySelector(".tvp aside.on .f b")?.textContent;
+  play(film({ osq: { query: "Film" } }), { osKey: "key" });
+  // He does without.
+  press("menu", "down", "ok", "up", "ok");
+  await answer();
+  expect(selected()).toBe("Aucun");
+  // He has asked twice, and chooses among the first ones.
+  press("down", "ok", "ok");
+  await answer();
+  press("down");
+  await answer();
+  expect(selected()).toBe("Deux");
   vi.unstubAllGlobals();
 });
 

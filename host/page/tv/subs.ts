@@ -131,11 +131,14 @@ const request: SubtitleRequest = (method, url, headers, body) =>
 
 async function online({ item: { osq }, osKey, osLang }: PlayerRequest): Promise<void> {
   const { item } = player;
+  const [mine, under] = [turn, side.list];
   say("Recherche des sous-titres…");
   try {
     const hits = await search(request, osKey, osq!, osLang);
     if (player.item !== item) return;
     if (!hits.length) return say(`Aucun sous-titre trouvé pour « ${osq!.query} »`);
+    // The viewer has chosen others meanwhile, or is in another list.
+    if (mine !== turn || (side.list && side.list !== under)) return;
     side.open({
       title: "Sous-titres en ligne",
       count: hits.length,

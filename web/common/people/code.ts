@@ -181,7 +181,10 @@ export function parentalCode(face: Face) {
     files.end();
     tell("profile");
   }
-  const relockInTime = (): unknown => !opened.holds() && opened.end() && tell("profile");
+  function relockInTime(): void {
+    const over = [opened, files].filter((one) => !one.holds() && one.end());
+    if (over.length) tell("profile");
+  }
 
   /** Shows what is protected, until the time is over. */
   async function unlock(): Promise<boolean> {

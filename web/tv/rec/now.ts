@@ -20,7 +20,7 @@ import {
   running,
 } from "../../common/recorder/running";
 import { dualOk, isSaid, type Mode, streams } from "../../common/recorder/streams";
-import { tell } from "../../js/changes";
+import { hear, tell } from "../../js/changes";
 import { isLive } from "../../js/lib/itemrules";
 import { same } from "../../js/lib/objects";
 import { redact } from "../../js/lib/redact";
@@ -343,6 +343,8 @@ export function followRecorder(): void {
     setTimeout(recRefresh, PACE);
   });
   setInterval(() => REC.on.size && recRefresh(), PACE);
+  // Whoever watches now may not read the names of the files any more.
+  hear("profile", () => void recRefresh());
   globalThis.__andRecToggle = pressed;
   globalThis.__andRecOn = isRecording;
   globalThis.__recIds = () => [...REC.on.keys()];
