@@ -197,6 +197,17 @@ test("profiles are made, edited and removed in their dialog", async () => {
   expect(notices().at(-1)).toBe("Changez de profil avant de supprimer celui-ci");
 });
 
+test("the first profile is greeted by the name that its pencil gives it", async () => {
+  S.pin = "";
+  void setOpt("greetName", "Anne");
+  open();
+  click('#profB [data-id="p0"] [data-edit]');
+  await answer("Annie");
+  await vi.waitFor(() => expect($(".pop")).toBeTruthy());
+  closePop();
+  expect([S.profiles[0]!.name, opt("greetName")]).toEqual(["Annie", "Annie"]);
+});
+
 test.each([
   ["a child's", 1, ["Renommer le profil", "Profil adulte ?"]],
   ["a locked", 2, ["Renommer le profil", "Profil enfant ?", "Déverrouiller ce profil ?"]],

@@ -313,6 +313,14 @@ test("profiles are made, changed and removed, and the account hears of it", asyn
   await change("Verrouiller ce profil (code PIN)");
   expect(profiles()[1]!.lock).toBe(true);
 
+  // The first one is greeted by its new name, whatever device gave it the old one.
+  void setOpt("greetName", profiles()[0]!.name);
+  typed.push("2580", "Zoé");
+  const renamed = manageProfiles(profiles()[0]);
+  await choose("Renommer");
+  await renamed;
+  expect([profiles()[0]!.name, opt("greetName")]).toEqual(["Zoé", "Zoé"]);
+
   // The first profile, and the one who watches, stay.
   typed.push("2580");
   void manageProfiles(profiles()[0]);

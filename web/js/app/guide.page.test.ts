@@ -1,12 +1,15 @@
 import { afterEach, beforeAll, beforeEach, expect, inject, it, vi } from "vitest";
-import { desktop } from "../../../test/desktop";
+import { answer, desktop, reset } from "../../../test/desktop";
 import { remote } from "../../../test/provider/remote";
+import { read } from "../../../test/read";
 import { shortOf } from "../../common/guide/programmes";
-import { HOUR } from "../lib/units";
+import { newPin } from "../lib/pin";
+import { DAY, HOUR } from "../lib/units";
 import { xtBase } from "../lib/xtream";
 import { idbGet, idbSetMany, S } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { GuideMaps } from "../types/guide";
+import { $ } from "../util";
 import type { Ctx } from "./ctx";
 import { epgCovers } from "./guide/keep";
 import { setCatalogue } from "./state";
@@ -171,6 +174,25 @@ it("gives a link up for a day only when it fails for hours", async () => {
     strikes.push(...Object.values(S.o.epgFail!).map((f) => f.n));
   }
   expect(strikes).toEqual([1, 1, 1, 2, 3]);
+});
+
+it("removes a link that has failed for days when somebody wants it who may: no child does it alone", async () => {
+  const link = `${location.origin}/none.xml`;
+  const at = Date.now() - 4 * DAY;
+  reset({
+    eu: link,
+    pin: await newPin("1234"),
+    o: { ...S.o, epgAsked: {}, epgFail: { [link]: { n: 1, at, since: at } } },
+  });
+  S.profiles[0]!.kids = true;
+  await ctx.refreshEPG("manual");
+  await vi.waitFor(() => expect(read($("#askT"))).toBe("Lien du guide en panne"));
+  await answer();
+  expect(S.eu).toBe(link);
+  await vi.waitFor(() => expect(read($("#askM"))).toBe("Code PIN pour gérer les sources"));
+  await answer("1234");
+  await vi.waitFor(() => expect(S.eu).toBe(""));
+  reset();
 });
 
 it("takes a guide from a file, and refuses one without programmes", async () => {

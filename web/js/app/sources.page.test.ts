@@ -75,8 +75,10 @@ test("an account added again takes its id back, even after a mistyped password",
   S.fav = [S.ch[0]!.id];
   expect(S.fav[0]).toMatch(/^b:x/);
 
+  const guide = "http://guide.example/x.xml?only=a,b";
+  S.eu = `${h}/xmltv.php?username=${u},${guide}`;
   await removeSource(added!);
-  expect([S.srcs.length, S.ch.length]).toEqual([1, 0]);
+  expect([S.srcs.length, S.ch.length, S.eu]).toEqual([1, 0, guide]);
   fill({ xh: h, xu: u, xp: "faux" }, "goX");
   expect(await ended()).toContain("Échec : identifiants refusés par le serveur.");
   expect(S.srcs).toHaveLength(1);

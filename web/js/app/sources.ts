@@ -4,6 +4,7 @@ import { keepCited, place, renewKeys } from "../../common/sources";
 import { tell } from "../changes";
 import { idIn, sourceOf } from "../lib/deleted";
 import { besideTwins, dupSig, dupSources, srcAddr } from "../lib/dupsrc";
+import { typedLinks } from "../lib/epg";
 import { count } from "../lib/locale";
 import { maybeBlocked } from "../lib/refusals";
 import { countItems, sourceId } from "../lib/sources";
@@ -84,7 +85,7 @@ export async function removeSource(source: Source): Promise<void> {
   noteRemoved(proven);
   if (source.h && S.eu) {
     const guide = `${source.h}/xmltv.php`;
-    const links = S.eu.split(/[\s,;]+/).filter((link) => link && !link.startsWith(guide));
+    const links = typedLinks(S.eu).filter((link) => !link.startsWith(guide));
     S.eu = links.join("\n");
   }
   const { ch } = S;

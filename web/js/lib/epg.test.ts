@@ -97,10 +97,14 @@ it("lists the guides of the user and of the accounts", () => {
     u: "u",
     p: "a&b",
   });
-  const typed = "http://one/x.xml, HTTPS://two/y;http://one/x.xml\nguide ftp://no";
+  const typed = "http://one/x.xml?p=a,b;c, HTTPS://two/y;http://one/x.xml?p=a,b;c\nguide ftp://no";
   const account = source("xt", true);
   const urls = epgUrls(typed, [account, source("xt", false), source("m3u", true)]);
-  expect(urls).toEqual(["http://one/x.xml", "HTTPS://two/y", "http://h/xmltv.php?username=u&password=a%26b"]);
+  expect(urls).toEqual([
+    "http://one/x.xml?p=a,b;c",
+    "HTTPS://two/y",
+    "http://h/xmltv.php?username=u&password=a%26b",
+  ]);
   // Also by the key under which its failures are kept.
   const whose = [...urls, linkKey(urls[2]!)].map((url) => guideAccount(url, [account]));
   expect(whose).toEqual([undefined, undefined, account, account]);

@@ -20,6 +20,7 @@ export {
   linkKey,
   nameKey,
   redactUrl,
+  typedLinks,
   typedUrls,
   type Wanted,
 } from "./epg/links";

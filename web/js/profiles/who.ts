@@ -1,4 +1,5 @@
 import { isShared } from "../../common/people/account";
+import { greetBy } from "../../common/people/greeted";
 import { hearRemoved, KEEP, passOn } from "../../common/people/removed";
 import { hear, tell } from "../changes";
 import { sync } from "../devices";
@@ -134,7 +135,9 @@ async function edit(p: Profile): Promise<void> {
   if (!(await mayDo("profiles"))) return;
   const name = named(await ask({ title: "Renommer le profil", value: p.name, ok: "Enregistrer" }));
   if (name) {
+    const before = { ...p };
     p.name = name;
+    greetBy(S.profiles[0], before);
     changed();
   }
   // What covers the page has closed the question: a child would answer the next ones.

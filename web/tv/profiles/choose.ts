@@ -1,4 +1,5 @@
 import { isShared } from "../../common/people/account";
+import { greetBy } from "../../common/people/greeted";
 import { KEEP } from "../../common/people/removed";
 import { canGo, newProfile as made, shownName } from "../../js/lib/profile";
 import { gestureAt } from "../../js/store";
@@ -186,7 +187,9 @@ export async function newProfile(): Promise<boolean> {
 
 async function rename(p: Profile): Promise<void> {
   const name = named(await input({ label: "Nouveau nom", value: p.name }));
-  if (name) changeProfile(p, { name });
+  if (!name) return;
+  changeProfile(p, { name });
+  greetBy(profiles()[0], p);
 }
 
 function toggleLock(p: Profile): void {

@@ -8,6 +8,7 @@ import { cancel, done, mark } from "../../lib/perf";
 import { type Cause, causeOf, Refusal } from "../../lib/refusals";
 import { DAY, HOUR, MINUTE } from "../../lib/units";
 import { log } from "../../player";
+import { mayDo } from "../../profiles";
 import { mine, opt, S, save, setOpt, unasked } from "../../store";
 import type { GuideParseResult } from "../../types/guide";
 import { ask, toast } from "../../ui";
@@ -169,7 +170,7 @@ function offerRemoval(lost: string[]): void {
       ok: "Retirer",
       cancel: "Garder",
     });
-    if (!go) return;
+    if (!go || !(await mayDo("sources"))) return;
     S.eu = typedUrls(S.eu)
       .filter((u) => u !== url)
       .join("\n");

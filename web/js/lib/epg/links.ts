@@ -2,9 +2,13 @@ import type { CatalogItem, ItemId, Source } from "../../types/catalog";
 import type { GuideMaps } from "../../types/guide";
 import { normName, otherScript, remember, tvgKey } from "../names";
 
+/** What the user typed, link by link. Addresses hold commas and semicolons too: those part nothing inside of one. */
+export const typedLinks = (text: string): string[] =>
+  text.split(/\s+|[,;]+(?=\s|$|https?:\/\/)/i).filter(Boolean);
+
 /** The guide addresses in what the user typed. */
 export const typedUrls = (text: string): string[] => [
-  ...new Set(text.split(/[\s,;]+/).filter((u) => /^https?:\/\//i.test(u))),
+  ...new Set(typedLinks(text).filter((u) => /^https?:\/\//i.test(u))),
 ];
 
 /** A guide's address as a key to store things under: without its password. */
