@@ -113,13 +113,17 @@ test("a check can be stopped at once, and doesn't begin while the connection is 
 test("the pane of cuts says what happened, and its button changes the setting that helps", async () => {
   const day = new Date().toISOString().slice(0, 10);
   const c = { "403": 2, "458": 3 };
-  S.fl = { x1: { t: Date.now(), d: { [day]: 7 }, r: { stall: 5, eof: 2 }, c, f: {}, m: {} } };
+  S.fl = {
+    x1: { t: Date.now(), d: { [day]: 7 }, r: { stall: 5, eof: 2 }, c, f: {}, m: {} },
+    x2: { t: Date.now(), d: { [day]: 1 }, r: { online: 1 }, c: {}, f: {}, m: {} },
+  };
   const pane = make(html`<div></div>`);
   document.body.append(pane);
   health(pane);
   expect(texts("div > ul b")).toEqual(
     expect.arrayContaining(["Le fournisseur refuse des connexions (limite atteinte)", "Chaîne 1"]),
   );
+  expect(texts(".diag-rows span")).toEqual(["7 coupures · image figée", "1 coupure · réseau"]);
   press("Désactiver le préchargement", pane);
   expect(opt("prefetch")).toBe(false);
   press("Utiliser l'identité VLC", pane);

@@ -53,6 +53,16 @@ beforeEach(() => {
   };
 });
 
+/** The whole list is still to be read. */
+function startsWith(whole: CatalogItem[]): void {
+  D.quick = true;
+  D.loadFull = async () => {
+    D.quick = false;
+    S.ch = whole;
+    reindex();
+  };
+}
+
 async function bring(name: string): Promise<void> {
   const done = restore();
   await choose(name);
@@ -155,8 +165,11 @@ test("the daily backup comes by itself, once a day, as long as there is anything
 
 test("a playlist for others holds no password", async () => {
   S.srcs = [{ id: "a", kind: "m3u", name: "", at: 0, on: true }];
-  S.ch = [item("Une", "http://tv.test/live/bob/secret/1.ts"), item("Deux", "stalker:7")];
+  const whole = [item("Une", "http://tv.test/live/bob/secret/1.ts"), item("Deux", "stalker:7")];
+  // The television has just started.
+  S.ch = [];
   reindex();
+  startsWith(whole);
   const done = exportM3U();
   await choose("Toutes les chaînes");
   await choose("Sans identifiants");
@@ -177,8 +190,9 @@ test("channels that send nothing are hidden when the viewer says so, and never w
   const netTest = async (url: string) => ({ ok: !silent.some((name) => url.endsWith(name)), bytes: 5000 });
   Object.assign(globalThis.appx!, { netTest });
   S.srcs = [SOURCE];
-  S.ch = names.map((name) => item(name, `http://tv.test/${name}`));
+  S.ch = [];
   reindex();
+  startsWith(names.map((name) => item(name, `http://tv.test/${name}`)));
   const check = async () => {
     const done = deadScan();
     await choose("Toutes les chaînes (300 au plus)");

@@ -60,6 +60,7 @@ const REASONS: Record<string, string> = {
   media: "erreur vidéo",
   video: "erreur vidéo",
   network: "réseau",
+  online: "réseau",
   ts: "erreur .ts",
   start: "ne démarre pas",
   loop: "retour en arrière",

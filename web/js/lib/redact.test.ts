@@ -11,6 +11,10 @@ test.each([
     "http://tv.example/get.php?Username=joe&PASSWORD=s3cret&type=m3u_plus",
     "http://tv.example/get.php?Username=***&PASSWORD=***&type=m3u_plus",
   ],
+  [
+    "http://tv.example/play?login=joe&pwd=s3cret&api_key=1f2e&id=7",
+    "http://tv.example/play?login=***&pwd=***&api_key=***&id=7",
+  ],
   ["https://joe:s3cret@tv.example/list.m3u", "https://***:***@tv.example/list.m3u"],
   [
     "stalker:http%3A%2F%2Fbox.example%2Fc%2F|00%3A1A%3A79%3A00%3A00%3A01|ffmpeg%20ch1",

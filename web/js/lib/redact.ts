@@ -19,15 +19,17 @@ const meant = (part: string): string => {
   }
 };
 
+/** What opens an account, as the fields of an address call it. */
+const FIELDS = "username|user|login|password|passwd|pwd|pass|mac|auth|key|api_?key|\\w*token|\\w*secret";
+const FIELD = new RegExp(`[?&](?:${FIELDS})=([^&#]*)`, "gi");
+const NAMED = new RegExp(`(\\b(?:${FIELDS})=)[^&#\\s]+`, "gi");
+
 /** Names, passwords and keys that stand in an address, as their owner knows them. */
 export function secretsIn(address = ""): string[] {
   const [, user, password] = /^(?:[a-z][\w+.-]*:\/\/)?([^/?#:]*):?([^/?#]*)@/i.exec(address) ?? [];
   const folders =
     /\/(?:live|movie|series|timeshift|playlist|hls)\/([^/?#]+)\/([^/?#]+)\//i.exec(address) ?? [];
-  const fields = address.matchAll(
-    /[?&](?:username|user|login|password|passwd|pwd|pass|mac|auth|key|api_?key|\w*token|\w*secret)=([^&#]*)/gi,
-  );
-  const values = Array.from(fields, ([, value = ""]) => value.replaceAll("+", " "));
+  const values = Array.from(address.matchAll(FIELD), ([, value = ""]) => value.replaceAll("+", " "));
   return [user, password, ...folders.slice(1), ...values].flatMap((part) => (part ? [meant(part)] : []));
 }
 
@@ -85,7 +87,7 @@ function maskShape(url: string): string {
     .replace(USER_INFO, "$1***:***@")
     .replace(ACCOUNT_PATH, "$1***/***/")
     .replace(SHORT_LINK, "$1***/***$2")
-    .replace(/(\b(?:username|user|password|pass|mac|\w*token)=)[^&#\s]+/gi, "$1***");
+    .replace(NAMED, "$1***");
 }
 
 const maskText = (text: string): string =>

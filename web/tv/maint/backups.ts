@@ -115,6 +115,8 @@ export async function exportM3U(): Promise<void> {
     { l: "Toutes les chaînes", icon: "tv", v: "chaines" },
   ]);
   if (!which) return;
+  // The short list of a start is a part of them.
+  if (D.quick) await D.loadFull?.();
   const items = exportable(which === "favoris" ? favs("live") : D.live);
   if (!items.length) return toast("Rien à exporter", "warn");
   const links = await choose(

@@ -29,6 +29,8 @@ export async function deadScan(): Promise<void> {
     { l: "Toutes les chaînes (300 au plus)", v: "all", icon: "tv" },
   ]);
   if (!pool) return;
+  // The short list of a start lacks most of them.
+  if (D.quick) await D.loadFull?.();
   const channels = POOLS[pool]();
   if (!channels.length) return toast("Aucune chaîne à vérifier", "warn");
 

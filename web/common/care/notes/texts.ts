@@ -57,7 +57,7 @@ const nl: typeof fr = [
   "Als er iets misgaat: Vyn TV zegt in één zin waar het probleem zit — uw abonnement, uw netwerk, het toestel of de zender — en wat helpt.",
   "Dode zenders: uw favorieten of al uw zenders worden getest zonder uw abonnement te hinderen, en wie niet meer antwoordt, verbergt u in één keer.",
   "Updates: een nieuwe versie wordt aangeboden met wat ze brengt, en voor elke installatie wordt alles bewaard.",
-  "Profielen en pincode: iedereen vindt zijn eigen favorieten terug, kinderen hebben hun schermtijd en een bedtijd, en wat beschermd is, vraagt de pincode.",
+  "Profielen en pincode: iedereen vindt zijn eigen favorieten en kijkposities terug, kinderen hebben hun schermtijd en een bedtijd, en wat beschermd is, vraagt de pincode.",
   "Back-ups: al uw instellingen passen in één bestand, versleuteld als u dat wilt, en elke dag wordt een kopie bewaard.",
   "Gids: alles wat er te zien is, uur na uur in een raster, met herinneringen voor wat nog komt.",
   "Opnames: een zender wordt opgenomen terwijl u kijkt, over dezelfde verbinding, en gaat na een onderbreking vanzelf verder.",
