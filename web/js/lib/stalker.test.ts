@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { Source } from "../types/catalog";
 import {
   account,
@@ -75,7 +75,9 @@ test("a login tries each place, holds 20 minutes, and sends the box's identity",
     Authorization: "Bearer T1",
     Cookie: expect.stringContaining("mac=00%3A1A"),
   });
-  expect(await login(p.req, url, MAC, false, 1000 + 19 * 60_000)).toEqual(first);
+  const unasked = vi.fn(p.req);
+  expect(await login(unasked, url, MAC, false, 1000 + 19 * 60_000)).toEqual(first);
+  expect(unasked).not.toHaveBeenCalled();
   expect((await login(p.req, url, MAC, false, 1000 + 20 * 60_000)).token).toBe("T3");
   expect((await login(p.req, url, MAC, true, 1000 + 20 * 60_000)).token).toBe("T5");
 });

@@ -138,11 +138,13 @@ export async function login(
 ): Promise<Login> {
   const mac = normMac(macText);
   if (!mac) throw new Refusal("mac");
-  for (const place of endpoints(address)) {
-    const key = `${place}|${mac}`;
+  const places = endpoints(address).map((place) => ({ place, key: `${place}|${mac}` }));
+  // Before any place is asked: those where no portal is may take long to say so, at each change of channel.
+  for (const { key } of force ? [] : places) {
     const known = logins.get(key);
-    if (known && !force && Math.abs(now - known.at) < LOGIN_LASTS)
-      return { api: known.api, token: known.token, mac };
+    if (known && Math.abs(now - known.at) < LOGIN_LASTS) return { api: known.api, token: known.token, mac };
+  }
+  for (const { place, key } of places) {
     const greeted = await greet(req, place, mac);
     if (!greeted) continue;
     const { api, token } = greeted;

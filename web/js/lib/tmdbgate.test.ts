@@ -78,6 +78,26 @@ test("a refusal pauses everything, for longer each time; a long pause is refused
   expect(gate.state().paused).toBe(30_000);
 });
 
+test("a clock that is set back holds no page up, and ends a pause", async () => {
+  let well = true;
+  const { asked, gate } = site(0, (url) => {
+    if (!well) throw new Error("HTTP 429");
+    return url;
+  });
+  const ask = async (url: string) => {
+    void gate(url).catch(() => {});
+    await after(200);
+    return asked.at(-1)![0];
+  };
+  await ask("a");
+  vi.setSystemTime(Date.now() - 86_400_000);
+  expect(await ask("b")).toBe("b");
+  well = false;
+  await ask("c");
+  vi.setSystemTime(Date.now() - 86_400_000);
+  expect(gate.state().paused).toBe(0);
+});
+
 test("other failures reach everyone who asked, and pause nothing", async () => {
   const { asked, gate } = site(10, () => {
     throw new Error("HTTP 500");

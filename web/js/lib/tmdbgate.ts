@@ -52,12 +52,16 @@ export function makeGate(
   let n429 = 0;
   let waking = false;
 
-  const paused = () => Math.max(0, pauseEnd - now());
+  /** What is left until `end`. More than there can be comes from a clock that was set back, and holds nothing up. */
+  const until = (end: number, most: number) => {
+    const left = end - now();
+    return left > most ? 0 : Math.max(0, left);
+  };
+  const paused = () => until(pauseEnd, LONGEST_PAUSE);
 
   function startNext(): void {
     while (running < par && waiting.length) {
-      // A clock that was set back must not hold the pages up for as long.
-      const wait = Math.max(pauseEnd - now(), Math.min(gap, started + gap - now()));
+      const wait = Math.max(paused(), until(started + gap, gap));
       if (wait > 0) {
         if (!waking) void sleep(wait).then(wake);
         waking = true;
@@ -94,7 +98,7 @@ export function makeGate(
     } catch (e) {
       if (!refused(e)) throw e;
       n429++;
-      pauseEnd = Math.max(pauseEnd, now() + nextPause);
+      pauseEnd = now() + Math.max(paused(), nextPause);
       nextPause = Math.min(nextPause * 2, LONGEST_PAUSE);
       if (!again) throw e;
     } finally {
