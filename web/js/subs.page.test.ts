@@ -124,6 +124,11 @@ test("lines show as they are read, and reading goes on where the viewer jumps to
   await shows(300, "ici");
   open[0]!.add(`\n${cue(330, 340, "plus loin")}\n`);
   await shows(331, "plus loin");
+  // Networks cut anywhere.
+  open[0]!.add(`\n${cue(350, 360, "entier")}\n\n${cue(370, 380, "cou")}`);
+  await shows(351, "entier");
+  open[0]!.add("pé\n");
+  await shows(371, "coupé");
   expect(open).toHaveLength(1);
 
   subs.tick(900);

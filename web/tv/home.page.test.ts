@@ -431,11 +431,11 @@ test("a match of the user's teams is announced once, and not to who watches some
   });
   S.ch = some("live", 3, (i) => ({ tvg: `c${i}` }));
   D.E = {
-    c0: [p("PSG - OM", -0.5, 1)],
-    c1: [p("Ligue 1 : PSG - OM", -0.25, 1)],
+    c0: [p("PSG - Saint-Étienne", -0.5, 1)],
+    c1: [p("Ligue 1 : PSG - Saint-Étienne", -0.25, 1)],
     c2: [p("Journal", 0, 1)],
   };
-  S.o = { ...S.o, sportTeams: ["PSG"], progFav: ["Journal"] } as typeof S.o;
+  S.o = { ...S.o, sportTeams: ["saint etienne"], progFav: ["Journal"] } as typeof S.o;
   reindex();
   open();
   C.isPlaying = () => true;
@@ -448,7 +448,7 @@ test("a match of the user's teams is announced once, and not to who watches some
   expect(depth()).toBe(1);
   await whenIdle(1500);
   void C.sportTick();
-  await vi.waitFor(() => expect(read($(".layer:last-child h2"))).toBe("⚽  Ligue 1 : PSG - OM"));
+  await vi.waitFor(() => expect(read($(".layer:last-child h2"))).toBe("⚽  Ligue 1 : PSG - Saint-Étienne"));
   key("ok");
   await vi.waitFor(() => expect(C.playLive).toHaveBeenCalledWith(S.ch[1], S.ch));
   await whenIdle(1500);

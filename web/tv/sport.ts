@@ -1,5 +1,5 @@
 import { startingNow } from "../common/guide/sport";
-import { guideTime, shownTime } from "../js/lib/epg";
+import { guideTime, shownTime, titleFinder } from "../js/lib/epg";
 import { kidsContent } from "../js/lib/kids";
 import { inTurns } from "../js/pacing";
 import type { ChannelProgramme, Programme } from "../js/types/guide";
@@ -27,7 +27,7 @@ async function next(): Promise<ChannelProgramme | undefined> {
 }
 
 const isMatch = ({ t }: Programme): boolean =>
-  names(opt("sportTeams")).some((team) => t.toLowerCase().includes(team.toLowerCase()));
+  names(opt("sportTeams")).some((team) => titleFinder(team)?.(t));
 
 /** Offers to watch what begins now. Each broadcast is offered once. */
 export async function sportTick(): Promise<void> {

@@ -128,6 +128,9 @@ test("the search counts what it finds and keeps capitals aside", () => {
   expect(names()).toEqual(["Été"]);
   show(S.ch, { q: "zzz" });
   expect($(".empty b")!.textContent).toBe("Aucun résultat");
+  S.fav = ["x1"];
+  show(S.ch, { tab: "fav", q: "zzz" });
+  expect($(".empty b")!.textContent).toBe("Aucun résultat");
 });
 
 test("a search leads out of a category that has nothing, and to what the guide has instead", async () => {
@@ -180,6 +183,7 @@ test("quick filters are chips that go out when pressed again", () => {
   // One that leaves nothing can still be taken back.
   press("VOSTFR");
   expect(names()).toEqual([]);
+  expect($(".empty p")!.textContent).toBe("Changez ou retirez le filtre.");
   press("Effacer");
   expect(names()).toHaveLength(2);
 });

@@ -154,7 +154,7 @@ function nothing(): Markup {
       "Des programmes du guide correspondent : ils sont au-dessus.",
       everywhere,
     );
-  if (st.tab === "fav")
+  if (st.tab === "fav" && !(st.q && favAll().size))
     return emptyBox(
       "star",
       "Aucun favori",
@@ -164,7 +164,8 @@ function nothing(): Markup {
   const advice = inCategory
     ? "Cette catégorie n'a rien à ce nom."
     : "Essayez une autre recherche, ou cherchez dans tous les onglets (Ctrl + K).";
-  return emptyBox("search", "Aucun résultat", st.q ? advice : "Cette catégorie est vide.", everywhere);
+  const why = gridMode() && quickFilter() ? "Changez ou retirez le filtre." : "Cette catégorie est vide.";
+  return emptyBox("search", "Aucun résultat", st.q ? advice : why, everywhere);
 }
 
 let windowed: WindowedList | undefined;

@@ -171,6 +171,7 @@ export default [
   ],
   ["Essayez une autre recherche.", "Try another search.", "Probeer iets anders."],
   ["Aucun résultat", "No results", "Geen resultaten"],
+  ["Changez ou retirez le filtre.", "Change or remove the filter.", "Wijzig of verwijder de filter."],
   ["Cette catégorie est vide.", "This category is empty.", "Deze categorie is leeg."],
 
   // One item

@@ -65,4 +65,6 @@ test("a quiet device writes nothing new of itself", () => {
   expect(mergeSeen(seen, me, NOW + DAY / 4 - 1)["me"]!.at).toBe(NOW);
   expect(mergeSeen(seen, me, NOW + DAY / 4)["me"]!.at).toBe(NOW + DAY / 4);
   expect(mergeSeen(seen, { ...me, name: "new" }, NOW + 1)["me"]!.at).toBe(NOW + 1);
+  // Its clock was ahead.
+  expect(mergeSeen(seen, me, NOW - DAY)["me"]!.at).toBe(NOW - DAY);
 });

@@ -115,7 +115,7 @@ export function mergeSeen(
     out[id] = entry(e.name, e.kind, dateOf(e.at));
   if (!me?.id) return out;
   const [held, mine] = [out[me.id], entry(me.name, me.kind, now)];
-  const holds = held?.name === mine.name && now - held.at < 6 * HOUR;
+  const holds = held?.name === mine.name && now - held.at < 6 * HOUR && !isAhead(held.at, now);
   out[me.id] = holds ? { ...mine, at: held.at } : mine;
   return out;
 }

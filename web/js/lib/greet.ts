@@ -26,7 +26,7 @@ const FEASTS: readonly [
   ["🎉", (_m, _d, h, d) => d.getDay() === 5 && slot(h) === "evening"],
 ];
 
-/** What to say to somebody now. The word stays the same for as long as the time of the day does. */
+/** What to say to somebody now. The word stays the same for as long as the time of the day and the date do. */
 export function greeting(name: string, d = new Date()): { title: string; emoji: string } {
   const [month, day, hour] = [d.getMonth() + 1, d.getDate(), d.getHours()];
   const { slot, words, emoji } = at(hour);

@@ -72,7 +72,10 @@ function fixNames(v: unknown, depth = 0): unknown {
 /** A state that is only being built: nobody has to be told what changes in it. */
 type Draft = Omit<State, "o"> & { o: { -readonly [K in OptionKey]?: unknown } };
 
-/** Changes made once to what older versions stored, in this order. Each leaves its name in the options. */
+/**
+ * Changes made once to what older versions stored, in this order. Each leaves its name in the options. A new state goes
+ * through them as well: that is why its `merge` is "show", although the option's row says "hide".
+ */
 const ONCE: [flag: string, change: (s: Draft) => void][] = [
   // Whoever changed channels while a second stream was tried had taught the wrong thing.
   ["dual1", (s) => (s.o.dualOk = {})],

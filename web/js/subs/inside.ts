@@ -68,10 +68,11 @@ export function readTrack(url: string, i: number, t: number, told: Told): Readin
       const { value, done } = await parts.read();
       if (signal.aborted) return;
       text += decoder.decode(value, { stream: !done });
-      if (done || text.endsWith("\n")) add(text);
-      if (done) return;
       // The last line may go on.
-      text = text.slice(Math.max(0, text.lastIndexOf("\n\n")));
+      const last = Math.max(0, text.lastIndexOf("\n\n"));
+      add(done || text.endsWith("\n") ? text : text.slice(0, last));
+      if (done) return;
+      text = text.slice(last);
     }
   }
 

@@ -1,7 +1,9 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import "../../../test/tvshell";
+import { tell } from "../../js/changes";
 import { MOST_CHANNELS } from "../../js/lib/remotelist";
 import { idbSetMany } from "../../js/store";
+import { KEY } from "../../js/store/db";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { Android, Appx, HostEvents } from "../../js/types/host";
 import { C } from "../ctx";
@@ -96,4 +98,15 @@ test.each<[string, HostEvents["remote:open"], unknown]>([
 ])("another device hands over %s", (_, message, how) => {
   open(message);
   expect(played[0]).toEqual(how);
+});
+
+test("a tab that another has taken over from leaves the phone to it", () => {
+  const press = vi.spyOn(globalThis, "__tvKey");
+  localStorage.setItem(`${KEY}.page`, "1.other");
+  tell("retired");
+  command("play:x1");
+  open({ url: "http://tv.test/x1.ts", name: "", live: true });
+  globalThis.__tvKey("ok", 0);
+  localStorage.removeItem(`${KEY}.page`);
+  expect([played, press.mock.calls]).toEqual([[], []]);
 });

@@ -7,7 +7,7 @@ import { note } from "../../js/lib/perf";
 import { COVERED, MOST_CHANNELS } from "../../js/lib/remotelist";
 import { isStream, onOtherServer, sameStream } from "../../js/lib/streams";
 import { inSlices } from "../../js/pacing";
-import { mine } from "../../js/store";
+import { mine, unasked } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { HostEvents } from "../../js/types/host";
 import type { RemoteChannel, RemoteState } from "../../js/types/remote";
@@ -111,6 +111,20 @@ function goOn({ url, name = "", live, type, pos = 0, dur = 0, from }: HostEvents
   C.playOther(other, at, dur);
 }
 
+async function open(message: HostEvents["remote:open"]): Promise<void> {
+  // The short list of the start doesn't know what is locked.
+  if (D.quick) await D.loadFull?.();
+  if (message) goOn(message);
+}
+
+async function search({ q }: HostEvents["remote:search"]): Promise<void> {
+  if (!q) return;
+  if (C.entering) await C.entering;
+  C.search(q.slice(0, 80));
+  // The player covers what was found.
+  if (playing()) tellPlayer({ note: true, msg: "Recherche prête : Retour pour la voir" });
+}
+
 async function takeFile(file: unknown): Promise<void> {
   const backup = backupOf(file);
   if (!backup) return;
@@ -132,20 +146,15 @@ async function takeFile(file: unknown): Promise<void> {
 export function installPhone(): void {
   const { remote } = globalThis.appx ?? {};
   if (!remote) return;
-  remote.onCmd?.((c) => void command(c));
-  remote.onSearch?.(async ({ q }) => {
-    if (!q) return;
-    if (C.entering) await C.entering;
-    C.search(q.slice(0, 80));
-    // The player covers what was found.
-    if (playing()) tellPlayer({ note: true, msg: "Recherche prête : Retour pour la voir" });
+  // All open tabs hear a phone: only the one that is in use obeys, or a channel would play twice.
+  remote.onCmd?.(unasked((c) => void command(c)));
+  remote.onSearch?.(unasked(search));
+  remote.onOpen?.(unasked(open));
+  remote.onImport?.(unasked((file) => void takeFile(file)));
+  // Its keys come past these. A key that is pressed on the device itself starts such a tab anew.
+  hear("retired", () => {
+    globalThis.__tvKey = () => {};
   });
-  remote.onOpen?.(async (message) => {
-    // The short list of the start doesn't know what is locked.
-    if (D.quick) await D.loadFull?.();
-    if (message) goOn(message);
-  });
-  remote.onImport?.((file) => void takeFile(file));
   hear(["playing", "minute", "guide", "cover"], () => push());
   hear(["index", "fav", "cover"], () => pushList());
   hear("option", (k) => {
