@@ -33,6 +33,8 @@ let started: ItemId | undefined;
 
 /** It leaves the queue once it plays, whatever code that takes: a child who is refused it leaves it there. */
 hear("playing", () => {
+  // A phone may have started something else before the next title came.
+  clearTimeout(next);
   const id = C.curId();
   if (!started || !id) return;
   on = id === started;

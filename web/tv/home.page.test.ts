@@ -245,10 +245,15 @@ test("an evening goes on by itself, until the player is closed", async () => {
   expect([C.nextOfEvening(), said()]).toEqual([true, "Film suivant de « Ma soirée »…"]);
   vi.advanceTimersByTime(1500);
   expect(played()).toEqual(["film0", "film1"]);
+  // What a phone starts meanwhile plays on.
+  C.nextOfEvening();
+  C.playVod(S.ch[4]!, 0);
+  vi.advanceTimersByTime(5000);
+  expect(played()).toEqual(["film0", "film1", "film4"]);
   C.nextOfEvening();
   C.watchEnded();
   vi.advanceTimersByTime(5000);
-  expect([played().length, C.nextOfEvening(), C.inQueue("film2")]).toEqual([2, false, true]);
+  expect([played().length, C.nextOfEvening(), C.inQueue("film2")]).toEqual([3, false, true]);
   Object.assign(C, { playVod, curId: undefined });
 });
 

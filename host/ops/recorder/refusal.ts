@@ -18,7 +18,8 @@ export async function opened(answer: Reached): Promise<{ body: Readable; start: 
   }
   const body = unpacked(answer);
   const start = await head(body);
-  if (/^\s*<(!doctype|html|head|body)/i.test(start.toString("latin1", 0, 200))) {
+  // Some servers put a byte order mark before it.
+  if (/^(?:\xef\xbb\xbf)?\s*<(!doctype|html|head|body)/i.test(start.toString("latin1", 0, 200))) {
     body.destroy();
     throw new Refusal(0);
   }

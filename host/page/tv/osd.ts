@@ -86,8 +86,8 @@ export const typed = (digits: string): void => setText(number, digits);
 let quiet: ReturnType<typeof setTimeout> | undefined;
 /** A short message over the picture. */
 export function say(message: string, ms = 4000): void {
-  clearTimeout(quiet);
   if (!message) return;
+  clearTimeout(quiet);
   setText(said, message);
   said.classList.add("on");
   quiet = setTimeout(() => said.classList.remove("on"), ms);

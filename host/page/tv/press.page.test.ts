@@ -16,6 +16,7 @@ import {
   until,
   video,
 } from "./fixture";
+import { say } from "./osd";
 
 /** The keys of the remote, one after the other. */
 const press = (...keys: string[]) => {
@@ -87,6 +88,18 @@ test("a programme to come opens its menu, and a recording that is watched isn't 
   play({ ...list[0]!, relay: true }, { list: [list[0]!] });
   press("left");
   expect([side(), said()]).toEqual([undefined, expect.stringContaining("Vous regardez l'enregistrement")]);
+});
+
+test("a message goes after its time, though what is on was chosen in the guide meanwhile", async () => {
+  vi.stubGlobal("__andGuide", () => ["▶ jeu. 21:00 – 22:00   Film"]);
+  vi.stubGlobal("__andGuidePick", () => "");
+  play(channel());
+  say("Retiré des favoris", 200);
+  press("right", "ok");
+  const said = () => !!document.querySelector(".tvp .say.on");
+  expect(said()).toBe(true);
+  await vi.waitFor(() => expect(said()).toBe(false));
+  vi.unstubAllGlobals();
 });
 
 test("while the provider keeps one waiting, OK tries again, and what went wrong has no banner over it", async () => {
