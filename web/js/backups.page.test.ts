@@ -212,6 +212,16 @@ test.each([
   expect(notices()).toContain("2 éléments exportés");
 });
 
+test("the file of a list keeps the letters of its name", async () => {
+  S.lists = [{ id: "l1", name: "Été : soirée", ids: ["v1"] }];
+  void Backups.exportFavs();
+  press("Liste « Été : soirée »", $(".pop")!);
+  await vi.waitFor(() => expect(texts(".pop button")).toContain("Sans identifiants"));
+  press("Sans identifiants", $(".pop")!);
+  await vi.waitFor(() => expect(saved[0]?.text).toBeTruthy());
+  expect(saved[0]!.name).toBe("vyn-tv-Été-soirée.m3u");
+});
+
 test("a playlist whose question is closed isn't written", async () => {
   void Backups.exportFavs();
   press("Tout (chaînes, films, séries)", $(".pop")!);

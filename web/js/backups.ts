@@ -207,7 +207,7 @@ export async function exportFavs(): Promise<void> {
       return S.ch.filter((c) => ids.has(c.id));
     }),
     ...S.lists.map((l) =>
-      entry(`Liste « ${l.name} »`, "list", l.name.replace(/[^\w-]+/g, "-"), () =>
+      entry(`Liste « ${l.name} »`, "list", l.name.replace(/[^\p{L}\p{M}\p{N}_-]+/gu, "-"), () =>
         l.ids.flatMap((id) => catalogue.get(id) ?? []),
       ),
     ),

@@ -595,9 +595,11 @@ it("asks for the code of the host's copies where a page knows none, or has one o
   await download("", "http://tv/movie/4.mkv", "Le mien");
   await vi.waitFor(() => expect(rows("rDl").join()).toContain("Le mien"));
   // Nor do notices that come late name what another page recorded.
+  void setOpt("recMp4", true);
   host.end({ id: "y2", file: "/films/Une.ts", bytes: 1 });
   host.warn({ msg: "« Une » : il manque environ 5 min" });
   await vi.waitFor(() => expect(toasts().join()).toContain("terminé : Contenu protégé"));
+  expect(toasts().join()).not.toContain("Converti");
   expect(opt("recWarn").filter(({ msg }) => msg.includes("5 min"))).toEqual([]);
   const file = { ...item("r1", "Une Film", { type: "film" }), url: `${location.origin}/rec?f=1.ts` };
   const plays = play(file);

@@ -82,7 +82,8 @@ function posOf({ pos, posDel, sp }: TvSyncState, nameOf?: NameOf): Record<string
   return out;
 }
 
-const histOf = ({ tvh, tvhT, tvhAt }: TvSyncState, nameOf?: NameOf): HistoryEntry[] =>
+/** Its recent channels with their dates. */
+export const histOf = ({ tvh, tvhT, tvhAt }: TvSyncState, nameOf?: NameOf): HistoryEntry[] =>
   tvh.map((id, i) => {
     const n = nameOf?.(id)?.n;
     return { id, at: tvhT[id] || Math.max(0, (tvhAt || 0) - i * STEP), ...(n && { n }) };

@@ -41,6 +41,7 @@ import {
   installSync,
   resetSent,
   restoreSnapshot,
+  revive,
   SY,
   snapshots,
   syncNow,
@@ -681,11 +682,23 @@ test("what was watched elsewhere is offered, and reports and the phone's way to 
   expect([later > offer.at, opt("tvhT")[offer.id], said()]).toEqual([true, later, ""]);
 
   at("salon");
+  const backup = structuredClone({ ...S });
   forgetHist(["x2"], false);
   await syncNow();
   at("chambre");
   await syncNow();
   expect([S.tvh, opt("tvLast")]).toEqual([[], ""]);
+
+  // A backup from before brings it back everywhere.
+  at("salon");
+  const before = { ...S };
+  Object.assign(S, backup);
+  revive(before);
+  await syncNow();
+  expect(S.tvh).toEqual(["x2"]);
+  at("chambre");
+  await syncNow();
+  expect(S.tvh).toEqual(["b:x2"]);
 });
 
 /** Time passes when the test says so, and only then unless `shouldAdvanceTime`. */

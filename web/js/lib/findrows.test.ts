@@ -9,8 +9,16 @@ const rows = [
   "Chaînes en double",
   "Masquer des chaînes : ce que vous ne voulez plus voir",
   "Son 5.1",
+  "Bande-annonce en fond",
+  "Animations de l'interface",
 ].map((text, i) => ({ i, text: searchable(text) }));
-const synonyms = { son: "volume", "4k": "double hd", cacher: "masquer" };
+const synonyms = {
+  son: "volume",
+  "4k": "double hd",
+  cacher: "masquer",
+  pub: "bande-annonce",
+  rame: "animations",
+};
 
 test.each([
   ["son", [0, 2, 6]],
@@ -24,6 +32,8 @@ test.each([
   ["je ne veux plus voir ces chaînes", [5]],
   ["5.1", [6]],
   ["le", [0]],
+  ["pub", [7]],
+  ["ça rame", [8]],
   ["constructor", []],
   ["", []],
 ])("« %s »", (typed, found) => {

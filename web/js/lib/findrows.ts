@@ -56,6 +56,12 @@ const WORTH = [102, 101, 100];
 const worth = (text: string, forms: readonly string[]): number =>
   WORTH[forms.findIndex((form) => text.includes(form))] ?? 0;
 
+/** The forms of a synonym. Rows have no plurals and no hyphens, so it has none either. */
+function beginning(synonym: string): string[] {
+  const text = searchable(synonym).trimEnd();
+  return [text, text, text.trimStart()];
+}
+
 /**
  * The rows that hold every word of what was typed, or one of its synonyms; when none does, those that hold the most.
  * Where some have a word by itself, those go that have it in another only: "son" is no part of "personne". Rows have
@@ -71,7 +77,7 @@ export function findRows<R extends { text: string }>(
   const asked = (meant.length ? meant : said).map((word) => {
     const own = single(word);
     const known = [word, own].find((w) => Object.hasOwn(synonyms, w));
-    const others = known ? synonyms[known]!.split(" ").map((w) => [` ${w}`, ` ${w}`, w]) : [];
+    const others = known ? synonyms[known]!.split(" ").map(beginning) : [];
     return [[` ${own} `, ` ${own}`, own], ...others];
   });
   const scores = rows.map(({ text }) =>

@@ -1,4 +1,4 @@
-import type { HistoryEntry, ResumePoint } from "../types/playback";
+import type { ResumePoint } from "../types/playback";
 import type { DatedMarks, ListItems, ListNames, RenameMarks } from "../types/state";
 import type { DatedValue, ProfileData, SharedData, SyncDoc } from "../types/sync";
 import { after } from "./gestures";
@@ -6,7 +6,7 @@ import { bare } from "./objects";
 import { profilesBack } from "./profile";
 import { hiddenKeys, listAlive } from "./synchide";
 import { inTermsOf } from "./synckeys";
-import { ALL, isForgotten, mergeProfile } from "./syncmerge";
+import { mergeProfile, regained } from "./syncmerge";
 import { alive, mergeShared, VALUES } from "./syncshared";
 
 /*
@@ -93,10 +93,7 @@ function redateProfile(
   const pos = bare<ResumePoint>();
   for (const [url, p] of Object.entries(copy.pos ?? {}))
     pos[url] = { ...p, at: after(p.at, present.posDel?.[url]) };
-  const hist = copy.hist?.map((h): HistoryEntry => {
-    const del = present.histDel ?? {};
-    return isForgotten(h, del) ? { ...h, at: after(h.at, del[ALL], del[h.id], h.k && del[h.k]) } : h;
-  });
+  const hist = copy.hist?.map((h) => regained(h, present.histDel));
   const again: ProfileData = {
     ...copy,
     favAt: date(copy.favAt, fav, later(copy.favDel, present.favAt, present.favDel)),

@@ -1,6 +1,10 @@
-import type { ProfileData, SharedData } from "../types/sync";
+import type { CatalogItem, ItemId, Source } from "../types/catalog";
+import type { PortableKey, ProfileData, SharedData } from "../types/sync";
 import { after, newest, overlay } from "./gestures";
 import { bare } from "./objects";
+import { sourceId } from "./sources";
+import { portableKey } from "./synckeys";
+import { regained } from "./syncmerge";
 import { alive } from "./syncshared";
 
 /*
@@ -25,8 +29,20 @@ export const valued = <V>(marks: Marks<Valued<V>>, before: Marks<Valued<V>>, now
     mine?.[0] && !value ? [mine[0], after(now, at)] : undefined,
   );
 
-/** The marks and resume points of a profile. What it hides will be compared with the last marks, and dated. */
-export function profileBack(d: ProfileData, before: ProfileData, now: number) {
+/** Finds the key of an item. */
+export type KeyOf = (id: ItemId) => PortableKey | undefined;
+
+/** The keys that items have by the sources `srcs`: in a backup others may stand under the same ids. */
+export const keysBy =
+  (srcs: readonly Source[], get: (id: ItemId) => CatalogItem | undefined): KeyOf =>
+  (id) => {
+    const c = get(id);
+    const source = c && srcs.find((s) => s.id === sourceId(c));
+    return c && (c._k ?? portableKey(c, source));
+  };
+
+/** The marks, resume points and history of a profile. What it hides will be compared with the last marks, and dated. */
+export function profileBack(d: ProfileData, before: ProfileData, now: number, keyOf: KeyOf) {
   const favAt = bare(d.favAt);
   const held = new Set(before.fav);
   for (const id of d.fav ?? []) if (!held.has(id)) favAt[id] = after(now, favAt[id], before.favDel?.[id]);
@@ -39,6 +55,7 @@ export function profileBack(d: ProfileData, before: ProfileData, now: number) {
     favAt,
     ...(favOrd && { favOrd }),
     pos,
+    ...(d.hist && { hist: d.hist.map((h) => regained(h, before.histDel, h.k || keyOf(h.id))) }),
     hidAt: d.hidAt && newest(d.hidAt, before.hidAt),
     shwAt: d.hidAt && newest(d.shwAt, before.shwAt),
     lm: added(d.lm, before.lm, now),

@@ -3,7 +3,7 @@ import type { HistoryEntry, ResumePoint } from "../types/playback";
 import type { DatedMarks, ListNames, Profile, RenameMarks } from "../types/state";
 import type { ProfileData, Profiles } from "../types/sync";
 import { keepNewest } from "./cachegc";
-import { dateOf, isPast, newest, overlay, without } from "./gestures";
+import { after, dateOf, isPast, newest, overlay, without } from "./gestures";
 import { bare } from "./objects";
 import { goneProfiles } from "./profile";
 import { legacyHg, mergeLists, mergeMarks, mergeRen } from "./synchide";
@@ -48,6 +48,10 @@ export const ALL = "|";
 /** Whether a recent channel was taken out of the history since, under its id or its key, or with all others. */
 export const isForgotten = ({ id, k, at }: HistoryEntry, del: DatedMarks): boolean =>
   [id, k, isTitle(k) ? "" : ALL].some((mark) => !!mark && mark in del && dateOf(del[mark]) >= dateOf(at));
+
+/** An entry that a copy brings back: watched since it was taken out of the history, if it was. `k` is its key. */
+export const regained = (h: HistoryEntry, del: DatedMarks = {}, k = h.k): HistoryEntry =>
+  isForgotten({ ...h, k }, del) ? { ...h, at: after(dateOf(h.at), del[ALL], del[h.id], k && del[k]) } : h;
 
 function mergeHist(a: ProfileData, b: ProfileData, del: DatedMarks): HistoryEntry[] {
   const out = new Map<ItemId, HistoryEntry>();

@@ -1,5 +1,4 @@
 import { nowOf } from "../../common/guide/programmes";
-import { isNameHidden } from "../../common/people/named";
 import { hostPicture } from "../../common/playing/hostplayer";
 import {
   type Claim,
@@ -313,11 +312,16 @@ function backToLive(id: ItemId): void {
   setTimeout(() => isOpen() && shell.play(playing.cur!, { stay: true }), 600);
 }
 
+/** What a recording that ended may be called here. */
+async function nameHere(end: HostEvents["rec:end"]): Promise<string> {
+  const isOthers = !begunHere.has(end.id) && (await filesShut());
+  return mayName(end) && !isOthers ? baseName(end.file) : NAMELESS;
+}
+
 async function sayEnd(end: HostEvents["rec:end"]): Promise<void> {
-  const { id, file, bytes, vod, done, rests } = end;
+  const { bytes, vod, done, rests } = end;
   if (isSaid(end)) return;
-  const isOthers = !begunHere.has(id) && (await filesShut());
-  const name = mayName(end) && !isOthers ? baseName(file) : NAMELESS;
+  const name = await nameHere(end);
   if (vod && done) toast(`Téléchargement terminé : ${name} (Enregistrements › Bibliothèque)`, "ok");
   else if (rests)
     complain(`« ${name} » n'est pas téléchargé en entier : « Télécharger » le reprend où il en était.`);
@@ -326,10 +330,11 @@ async function sayEnd(end: HostEvents["rec:end"]): Promise<void> {
   else toast(`Rien n'a été enregistré : ${name}`, "err", { ms: 8000 });
 }
 
-async function toMp4(name: string): Promise<void> {
-  const answer = await recorder()!.convert!(name).catch(() => undefined);
+async function toMp4(end: HostEvents["rec:end"]): Promise<void> {
+  const answer = await recorder()!.convert!(baseName(end.file)).catch(() => undefined);
   if (!answer?.ok) return;
-  if (!isNameHidden(name)) toast(`Converti en MP4 : ${name.replace(/ts$/i, "mp4")}`, "ok");
+  const name = await nameHere(end);
+  if (name !== NAMELESS) toast(`Converti en MP4 : ${name.replace(/ts$/i, "mp4")}`, "ok");
   tell("recorder");
 }
 
@@ -344,7 +349,7 @@ function onEnd(end: HostEvents["rec:end"]): void {
   forget(id);
   void sayEnd(end);
   void pollRec();
-  if (bytes && opt("recMp4") && /\.ts$/i.test(file) && recorder()?.convert) void toMp4(baseName(file));
+  if (bytes && opt("recMp4") && /\.ts$/i.test(file) && recorder()?.convert) void toMp4(end);
 }
 
 /** What the player was refused is asked for at once, not at its next try, when `end` has let go of the connection. */

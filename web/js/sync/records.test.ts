@@ -111,11 +111,25 @@ test("a backup from before the account hides again what it hid, and shows nothin
   const marks = { hidAt: { "C|L|h|1": 5, "C|L|h|2": 7 }, shwAt: { "C|L|h|1": 6 } };
   const before = pc({ ...marks, hidK: ["L|h|2"], pd: { p1: { ...marks } } });
   const S = pc({ hidK: ["L|h|1"], pd: { p1: { fav: ["x1"] } } });
-  revive(S, before, NOW);
+  revive(S, before, NOW, idx.k);
   stamp(S, none, view, NOW);
   take(S, none, file(marks), view, options, NOW);
   expect([S.hidK, hidden(S)]).toEqual([["L|h|1"], ["C|L|h|1"]]);
   expect(S.pd["p1"]!.shwAt).toEqual({});
+});
+
+test("a backup brings back channels that were taken out of the history since", () => {
+  const hist = [
+    { id: "x2", at: 6 },
+    { id: "x1", at: 5 },
+  ];
+  for (const mark of ["x1", "L|h|1", "|"]) {
+    const gone = { [mark]: NOW - 9 };
+    const S = pc({ hist, hidAt: {} });
+    revive(S, pc({ hidAt: {}, histDel: gone }), NOW, idx.k);
+    take(S, none, written(S, none, file({ histDel: gone })), view, options, NOW);
+    expect(S.hist.map((h) => h.id).sort()).toEqual(["x1", "x2"]);
+  }
 });
 
 test("a device keeps what it refuses, and the others' records all the same", () => {
@@ -212,7 +226,7 @@ test("a removed profile is gone everywhere but for who uses it, until a backup b
   const before = { ...a };
   delete a.profGone;
   Object.assign(a, backup);
-  revive(a, before, NOW);
+  revive(a, before, NOW, idx.k);
   run();
   expect([listed(), b.pd["p1"]?.fav]).toEqual([["p0,p1", "p0,p1", "p0,p1"], ["x1"]]);
 });

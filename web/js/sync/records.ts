@@ -14,7 +14,7 @@ import { dateOf } from "../lib/gestures";
 import { alike, bare, same, sameSet } from "../lib/objects";
 import { dropGone, entryText, profileOf, profilesBack, UNNAMED } from "../lib/profile";
 import { finish } from "../lib/steps";
-import { profileBack, valued } from "../lib/syncback";
+import { type KeyOf, profileBack, valued } from "../lib/syncback";
 import {
   applyLists,
   applyRen,
@@ -192,7 +192,7 @@ export function standing(S: PcRecords, last: LastChannel): Standing {
 }
 
 /** Dates what a backup has brought back, once it stands in the place of `before`. */
-export function revive(S: PcRecords, before: PcRecords, now: number): void {
+export function revive(S: PcRecords, before: PcRecords, now: number, keyOf: KeyOf): void {
   // Who never shared anything has no removals that others know of.
   if (!before.hidAt) return;
   const replaced = new Map(records(before));
@@ -202,7 +202,7 @@ export function revive(S: PcRecords, before: PcRecords, now: number): void {
     // A file from before the account has no marks. What hides nothing may be of a device that hides elsewhere.
     const hidAt = r.hidAt ?? (r.hg?.length || r.hidK?.length ? {} : undefined);
     const d = { ...r, pos: points(r.pos), ...(hidAt && { hidAt }) };
-    Object.assign(r, profileBack(d, { ...was, pos: {} }, now));
+    Object.assign(r, profileBack(d, { ...was, pos: {} }, now, keyOf));
   }
   S.renAt = valued(S.renAt, before.renAt, now);
   S.grenK = valued(S.grenK, before.grenK, now);

@@ -9,7 +9,7 @@ import { alike } from "../lib/objects";
 import { forgetGone } from "../lib/profile";
 import { RECENT } from "../lib/resume";
 import { finish } from "../lib/steps";
-import { sharedBack } from "../lib/syncback";
+import { keysBy, sharedBack } from "../lib/syncback";
 import { repsFor } from "../lib/syncreps";
 import { playing } from "../playing";
 import { beginWith } from "../profiles";
@@ -227,7 +227,7 @@ export const keepLocalMarks = (): void => {
 /** To be called when a backup has taken the place of the state `before`: the account is to keep what it brought back. */
 export function revive(before: State): void {
   const now = gestureAt();
-  Records.revive(S, before, now);
+  Records.revive(S, before, now, keysBy(before.srcs, catalogue.get));
   posChanged();
   if (before.o.shared) void setOpt("shared", sharedBack(opt("shared") ?? {}, before.o.shared, now));
   save();

@@ -1,10 +1,10 @@
 import type { Bag } from "../../js/lib/objects";
 import { profilesBack } from "../../js/lib/profile";
-import { profileBack, sharedBack, valued } from "../../js/lib/syncback";
+import { keysBy, profileBack, sharedBack, valued } from "../../js/lib/syncback";
 import { gestureAt, type Options, posChanged, type State, setOpts } from "../../js/store";
 import type { ProfileData } from "../../js/types/sync";
-import { opt, S, saveNow } from "../data";
-import { followed } from "../gconv";
+import { D, opt, S, saveNow } from "../data";
+import { followed, histOf } from "../gconv";
 import { OPTIONS, read } from "./own";
 
 /** A profile's records, and the options that go with them. */
@@ -19,7 +19,7 @@ function profilesOf(state: State): Map<string, Kept> {
 /** Who never shared anything has no dates of what he hid: he knows nothing of what others hid. */
 function records([r, o]: Kept): ProfileData {
   const st = read(r, (k) => o[k]);
-  return { ...st, hidAt: st.hidAt ?? (st.dated ? {} : undefined) };
+  return { ...st, hist: histOf(st), hidAt: st.hidAt ?? (st.dated ? {} : undefined) };
 }
 
 /** To be called when a backup has taken the place of the state `before`: the account is to keep what it brought back. */
@@ -37,14 +37,16 @@ export function revive(before: State): void {
     ...(before.o.shared && { shared: sharedBack(opt("shared") ?? {}, before.o.shared, now) }),
   };
   const replaced = profilesOf(before);
+  const keyOf = keysBy(before.srcs, (id) => D.byId.get(id));
   for (const [id, kept] of profilesOf(S)) {
     const was = replaced.get(id);
     if (!was) continue;
-    const { pos, ...marks } = profileBack(records(kept), records(was), now);
+    const { pos, hist = [], ...marks } = profileBack(records(kept), records(was), now, keyOf);
     const [r, o] = kept;
     r["pos"] = pos;
-    for (const [k, v] of Object.entries(marks))
-      ((r as unknown) === S ? next : o)[OPTIONS[k as keyof typeof marks]] = v;
+    const options = (r as unknown) === S ? next : o;
+    for (const [k, v] of Object.entries(marks)) options[OPTIONS[k as keyof typeof marks]] = v;
+    options[OPTIONS.tvhT] = Object.fromEntries(hist.map(({ id, at }) => [id, at]));
   }
   posChanged();
   void setOpts(next as Partial<Options>);
