@@ -137,7 +137,7 @@ const household = (page: Page) =>
     const listed = (all: typeof lists = []) => all.map(({ name, ids }) => [name, ...items(ids)]);
     const hers = pd["p1"];
     return {
-      ...{ pin, ord, lock: lock.toSorted(), hg: hg.toSorted(), hidK: hidden(hidK), lists: listed(lists) },
+      ...{ pin, ord, lock: [...lock].sort(), hg: [...hg].sort(), hidK: hidden(hidK), lists: listed(lists) },
       ...{ fav: items(fav).sort(), names: profiles.map((p) => p.name) },
       ren: Object.entries(ren)
         .map(([id, name]) => `${items([id])} ${name}`)

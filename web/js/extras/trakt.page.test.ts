@@ -41,15 +41,17 @@ beforeEach(() => {
 
 const status = () => read($("#dTrakt [role=status]"));
 const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+/** What comes, comes on any machine. */
+const until = (f: () => unknown) => vi.waitUntil(f, 20_000);
 
 async function connect(): Promise<void> {
   void ctx.Trakt.traktConnect();
-  await vi.waitUntil(() => $("#dTrakt[open]"));
+  await until(() => $("#dTrakt[open]"));
 }
 async function connected(): Promise<void> {
   await connect();
   await wait(5000);
-  await vi.waitUntil(ctx.Trakt.traktOn);
+  await until(ctx.Trakt.traktOn);
 }
 
 const sent = async () =>
@@ -63,18 +65,18 @@ test("a typed code connects the account, and its list comes at once", async () =
   expect(status()).toBe("En attente de validation…");
   await fail({ how: "refuse", status: 503, at: "device/token", times: 1 });
   await wait(5000);
-  await vi.waitUntil(async () => (await asked()).some((q) => q.status === 503));
+  await until(async () => (await asked()).some((q) => q.status === 503));
   await wait(5000);
-  await vi.waitUntil(() => status() === "Connecté ✔");
+  await until(() => status() === "Connecté ✔");
   const { at = "" } = opt("trakt") ?? {};
   expect([at.startsWith("v1:"), decPw(at)]).toEqual([true, expect.stringMatching(/^acces-/)]);
-  await vi.waitUntil(() => texts(".toast").some((t) => t.startsWith("Trakt :")));
+  await until(() => texts(".toast").some((t) => t.startsWith("Trakt :")));
   expect(texts(".toast").at(-1)).toBe(
     `Trakt : 1 titre ajouté à « À voir plus tard » · ${WANTED.movies + WANTED.shows - 1} absents de vos listes`,
   );
   expect(S.lists).toEqual([expect.objectContaining({ id: "later", ids: ["f1"] })]);
   await wait(1500);
-  await vi.waitUntil(() => !$("#dTrakt"));
+  await until(() => !$("#dTrakt"));
 });
 
 test.each([
@@ -84,7 +86,7 @@ test.each([
   await fail({ how: "refuse", status: code, at: "device/token", times: 1 });
   await connect();
   await wait(5000);
-  await vi.waitUntil(() => status() === why);
+  await until(() => status() === why);
   await wait(20_000);
   expect(ctx.Trakt.traktOn()).toBe(false);
   click("#dTrakt [data-close]");
@@ -94,7 +96,7 @@ test("who presses again reads the new code, not the one before", async () => {
   await connect();
   const before = $("#dTrakt")!;
   await connect();
-  await vi.waitUntil(() => !before.isConnected);
+  await until(() => !before.isConnected);
   expect($("#dTrakt[open] output")).not.toBe(null);
   click("#dTrakt [data-close]");
 });
@@ -106,11 +108,11 @@ test("what is seen to its end goes to Trakt once, also when the first sending fa
   setPos(FILM, 95, 100);
   setPos(EPISODE, 95, 100, { id: "s1", n: "Les Marées S02 E03 · Le port" });
   await wait(8000);
-  await vi.waitUntil(async () => (await asked()).some((q) => q.status === 503));
+  await until(async () => (await asked()).some((q) => q.status === 503));
   expect(opt("traktSent")).toEqual({});
   setPos(FILM, 99, 100);
   await wait(8000);
-  await vi.waitUntil(() => Object.keys(opt("traktSent")).length === 2);
+  await until(() => Object.keys(opt("traktSent")).length === 2);
   setPos(FILM, 100, 100);
   await wait(20_000);
   const all = (await sent()).slice(before).map((body) => JSON.parse(body!));
@@ -124,7 +126,7 @@ test("what is seen to its end goes to Trakt once, also when the first sending fa
 
 test("while another profile watches, nothing comes or goes but what it asks for", async () => {
   await connected();
-  await vi.waitUntil(() => S.lists.length);
+  await until(() => S.lists.length);
   S.profiles = [...S.profiles, { id: "p1", name: "Léo", color: "", kids: true }];
   // Asked for by one, the answer comes to the other.
   S.lists = [];
@@ -143,12 +145,12 @@ test("while another profile watches, nothing comes or goes but what it asks for"
   expect(S.lists).toEqual([]);
   setPos(FILM, 95, 100);
   await wait(8000);
-  await vi.waitUntil(() => Object.keys(opt("traktSent")).length);
+  await until(() => Object.keys(opt("traktSent")).length);
 });
 
 test("an import that fails says so only to who asked for it", async () => {
   await connected();
-  await vi.waitUntil(() => opt("traktImp"));
+  await until(() => opt("traktImp"));
   await fail({ how: "refuse", status: 500, at: "/watchlist" });
   $("#toasts")!.replaceChildren();
   await ctx.Trakt.traktImport(false);

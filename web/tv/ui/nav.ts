@@ -94,7 +94,7 @@ const markLayers = () => document.body.classList.toggle("layer-open", stack.leng
 export function pushLayer(layer: Screen): void {
   top()?.blurLayer();
   stack.push(layer);
-  layer.el.inert = false;
+  layer.el.removeAttribute("inert");
   markLayers();
   try {
     hooks.layer?.(layer);
@@ -118,7 +118,8 @@ export function popLayer(layer = top()): void {
   markLayers();
   layer.hidden?.();
   layer.el.classList.remove("in");
-  layer.el.inert = true;
+  // As an attribute: old web views know no such property, and what closes is found by it.
+  layer.el.setAttribute("inert", "");
   setTimeout(() => {
     if (!stack.includes(layer)) layer.el.remove();
   }, 200);
