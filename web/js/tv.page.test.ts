@@ -150,7 +150,7 @@ test("arrows walk past a selection list; Enter takes hold of it, and only then t
   await press("{ArrowRight}");
   expect([focused(), select.value]).toEqual(["Après", "Un"]);
   select.focus();
-  await press("{Enter}{ArrowRight}{ArrowDown}{Escape}");
+  await press("{Enter}{ArrowRight}{ArrowDown}{End}{Escape}");
   expect([select.value, chosen, document.activeElement]).toEqual(["Un", [], select]);
   await pad(0);
   await pad(13);

@@ -200,7 +200,8 @@ function onHeld({ key }: KeyboardEvent): boolean {
   while (by && options[to]?.disabled) to += by;
   if (by && options[to]) held.el.selectedIndex = to;
   if (key === "Enter" || key === "Escape") letGo(key === "Enter");
-  return !!by || key === "Enter" || key === "Escape";
+  // A browser would settle these at once: letters, Home and the like.
+  return !!by || /^(?:Enter|Escape|Home|End|Page(?:Up|Down)|.)$/u.test(key);
 }
 
 /** Enter presses what has the focus. A browser does so with buttons, but only when it was a hand that pressed. */

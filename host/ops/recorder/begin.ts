@@ -23,15 +23,19 @@ interface Around {
   shares: ReturnType<typeof makeShares>;
 }
 
-/** Opens the file of an earlier run, or one with such `marks`, after its last whole packet. */
+/**
+ * Opens the file of an earlier run, or one with such `marks`, after its last whole packet. `came`: when something last
+ * came, on the clock on the wall; `away`: how long ago that was.
+ */
 export async function reopen(
   { file, vod }: Begun,
   marks?: ReturnType<Tape["marksFrom"]>,
-): Promise<{ tape: Tape; away: number }> {
+): Promise<{ tape: Tape; came: number; away: number }> {
   const reach = async () => ({ ...(await stat(file)), handle: await open(file, "r+") });
   const { size, mtimeMs, handle } = await askFolder(dirname(file), reach, (late) => late.handle.close());
   const whole = vod ? size : size - (size % 188);
-  return { tape: makeTape(file, handle, whole, marks), away: Math.max(0, Date.now() - mtimeMs) };
+  const away = Math.max(0, Date.now() - mtimeMs);
+  return { tape: makeTape(file, handle, whole, marks), came: mtimeMs, away };
 }
 
 /** Its file, with what it has in common with the recording `before` it on the channel. */

@@ -1,4 +1,4 @@
-import { rm, stat } from "node:fs/promises";
+import { rm, stat, utimes } from "node:fs/promises";
 import { dirname, isAbsolute } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Clock } from "../../../web/js/lib/clock";
@@ -232,8 +232,8 @@ export function makeJobs({ host, library, memory, clock, running, tell, warn, re
   }
 
   /** Records what is left of its time into a new file. `from`: when that should have begun. */
-  async function goOn({ id, url, name, until, planned }: Begun, from?: number): Promise<void> {
-    const rest = { id, url, name, from, ms: until - Date.now() };
+  async function goOn({ id, url, name, until, planned, after }: Begun, from?: number): Promise<void> {
+    const rest = { id, url, name, from, after, ms: until - Date.now() };
     const answer = await start(rest, planned ? until : undefined);
     if (!answer.ok)
       warn(
@@ -247,13 +247,17 @@ export function makeJobs({ host, library, memory, clock, running, tell, warn, re
   /** Goes on with a recording or download of an earlier run, or brings it to its end. */
   async function takeUp(begun: Begun): Promise<void> {
     try {
-      const { tape, away } = await reopen(begun);
+      const { tape, came, away } = await reopen(begun);
       // Its channel may be recorded anew by now.
       if (closed || !memory.begun.includes(begun)) return await tape.close();
       const due = begun.vod || (Date.now() < begun.until && (begun.planned || away < BACK_SOON));
       if (due) return void launch(begun, tape, { lost: begun.vod ? 0 : away });
       await tape.close();
-      if (!clock.over(0)) return void unsure.push(begun);
+      if (!clock.over(0)) {
+        // To close it counts as something that came.
+        await utimes(begun.file, came / 1000, came / 1000);
+        return void unsure.push(begun);
+      }
       const missing = begun.planned ? begun.until - Date.now() + away : 0;
       const job = { begun, tape, stop: new AbortController(), lost: missing, accepted: true };
       await finish(job, "over");

@@ -73,6 +73,8 @@ export interface Way {
   /** What to go on with: the `continueList` of the face. */
   begun(): readonly Begun[];
   watched(): WatchedEntry[];
+  /** The user wants no suggestions here, not even because of what he likes. */
+  discreet?(): boolean;
   newEpisodes(): CatalogItem[];
   upcoming(): UpcomingEpisode[];
   queued(): CatalogItem[];
@@ -233,7 +235,7 @@ export function homeRows(way: Way) {
       return {
         offer: now,
         news: newTitles(now, way.news),
-        recs: homeRecs(way.watched(), now),
+        recs: { ...homeRecs(way.watched(), now), ...(way.discreet?.() && { because: [], forYou: [] }) },
         begun: way.begun(),
       };
     },

@@ -35,7 +35,7 @@ function uncover(): void {
 
 function onDrop(e: DragEvent): void {
   uncover();
-  const file = e.dataTransfer?.files[0];
+  const file = hasFiles(e) && e.dataTransfer?.files[0];
   if (!file) return;
   e.preventDefault();
   if (lockShown()) return;
@@ -44,9 +44,14 @@ function onDrop(e: DragEvent): void {
   else toast("Type de fichier non reconnu", "warn");
 }
 
-const hasFiles = (e: DragEvent): boolean => !!e.dataTransfer?.types.includes("Files");
+/** Something of the page itself is dragged: browsers call its pictures files too. */
+let ours = false;
+
+const hasFiles = (e: DragEvent): boolean => !ours && !!e.dataTransfer?.types.includes("Files");
 
 export function init(): void {
+  addEventListener("dragstart", () => (ours = true), true);
+  for (const end of ["dragend", "pointerdown"]) addEventListener(end, () => (ours = false), true);
   addEventListener("dragover", (e) => {
     if (!hasFiles(e)) return;
     e.preventDefault();

@@ -23,12 +23,14 @@ const warmer = createWarmer({
 export function warmSoon(ms = MINUTE): void {
   clearTimeout(warmTimer);
   if (!globalThis.appx?.imgWarm || !opt("imgCache")) return;
-  if (ms && Date.now() - warmedAt < 30 * MINUTE) return;
+  if (Date.now() - warmedAt < 30 * MINUTE) return;
   warmTimer = setTimeout(async () => {
     await atLeisure(5000);
     if (!mine()) return;
-    warmedAt = Date.now();
-    void warmer.start(await plan());
+    const list = await plan();
+    // Before there is a subscription nothing was done.
+    if (list.length) warmedAt = Date.now();
+    void warmer.start(list);
   }, ms);
 }
 

@@ -34,6 +34,7 @@ const home = homeRows({
   // In discreet mode nothing tells what was watched.
   lately: () => (opt("discreet") ? [] : [opt("lastId") ?? "", ...S.hist.map((h) => h.id)]),
   begun: () => (opt("discreet") ? [] : resumable()),
+  discreet: () => opt("discreet"),
   watched: () => (opt("discreet") ? [] : watched(begun(), catalogue.favAll())),
   news: { own: 20, newest: 16, isNew: (c) => catalogue.isNew(c) },
   isDead: (c) => catalogue.isDead(c),

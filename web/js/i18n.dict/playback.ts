@@ -464,9 +464,9 @@ export default [
   ],
   ["Tentatives avant bascule", "Attempts before switching", "Pogingen vóór overschakelen"],
   [
-    "Essais sur la même version avant de passer à une autre.",
-    "Tries of the same version before moving to another.",
-    "Pogingen met dezelfde versie voordat een andere volgt.",
+    "Après la moitié des essais, le flux alternatif prend le relais s'il est activé.",
+    "After half of the attempts the alternative stream takes over, if it is on.",
+    "Na de helft van de pogingen neemt de alternatieve stream het over, als die aan staat.",
   ],
   [
     "Continue d'essayer toutes les 15 s si le fournisseur est hors ligne.",

@@ -5,6 +5,8 @@ test.each([
   ["[FR] ACTION", "FR", "Action"],
   ["FR| SCIENCE-FICTION", "FR", "Science-Fiction"],
   ["| BE - LES FILMS DE GUERRE", "BE", "Les Films de Guerre"],
+  ["FR| FILMS D'ACTION (FRANCE)", "FR", "Films d'Action (France)"],
+  ["L'ÉQUIPE D'AUJOURD'HUI (UK)", "", "L'Équipe d'Aujourd'hui (UK)"],
   ["TNT FHD", "", "TNT FHD"],
   ["CINÉMA 4K/M6 REPLAY", "", "Cinéma 4K/M6 Replay"],
   ["Sport en direct", "", "Sport en direct"],

@@ -12,10 +12,13 @@ function calmDown(name: string): string {
   const word = (text: string, i: number): string => {
     const low = text.toLowerCase();
     const small = SMALL.has(low);
-    if (!/\p{L}/u.test(text) || /\d/.test(text) || (text.length < 4 && !small)) return text;
+    const isShort = text.replace(/\P{L}/gu, "").length < 4 && !/['’]/.test(text);
+    if (!/\p{L}/u.test(text) || /\d/.test(text) || (isShort && !small)) return text;
     if (small && i) return low;
-    const [first = "", ...rest] = low;
-    return first.toUpperCase() + rest.join("");
+    // "d'Action", "(France)"
+    const [, lead = "", first = "", rest = ""] =
+      /^(\P{L}*(?:[dl]['’](?=\p{L}))?)(\p{L}?)(.*)$/su.exec(low) ?? [];
+    return (i ? lead : lead.toUpperCase()) + first.toUpperCase() + rest;
   };
   return name
     .split(/([\s\-/]+)/)

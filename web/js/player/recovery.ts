@@ -205,6 +205,7 @@ const STATES: { [S in Recovery]?: (p: Player, failure: Failure) => void } = {
     if (toBackup(p)) return afresh(p);
     p.setState("error", `${unavailable(p)} – nouvelle tentative automatique…`);
     p.fails = Math.max(1, opt("maxRetry") - 2);
+    // Nothing else has helped: whether or not the user wants other versions after failures.
     p._nextAlt(true);
     p._reload(causeOf(failure.code) === "denied" ? 30_000 : 15_000);
   },

@@ -203,6 +203,13 @@ test("a child needs the code for the settings, for as long as it holds, and isn'
   given = false;
   newViewer();
   expect(id()).toBe("home");
+  // The rail selects them without showing them. Right enters what is selected.
+  globalThis.__andBack();
+  press(...Array(12).fill("down"));
+  vi.advanceTimersByTime(300);
+  expect([id(), askPin.mock.calls.length]).toEqual(["home", 2]);
+  press("right");
+  expect(askPin).toHaveBeenCalledTimes(3);
   C.settingsLocked = () => false;
 });
 

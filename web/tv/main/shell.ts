@@ -86,9 +86,9 @@ function buildRail(): void {
   onAnyKey((k) => {
     if (next?.keys) return !!next.keys.push(k);
     if (k !== "right" || depth() > 1 || shown?.cur !== "rail") return false;
-    // Whoever is quicker than the rail enters the screen that he chose, not the one still shown.
-    const { id } = next ?? shown;
-    if (!next && !closed(id)) return false;
+    // The one that is selected, not the one still shown: he may be quicker than the rail, or it wants a code.
+    const id = next?.id ?? rail.list()[rail.i]!.dataset["s"]!;
+    if (id === shown.id && !next && !closed(id)) return false;
     go(id);
     return true;
   });

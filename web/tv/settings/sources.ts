@@ -246,7 +246,7 @@ export async function phoneSetup(): Promise<void> {
     "dlg",
     html`<div class="box wide">
       <header><div><h2>Depuis votre téléphone</h2></div></header>
-      <div class="txt phone">${
+      <div class="txt ${url && "phone"}">${
         url
           ? html`<div class="qr">${await qrCode(url)}</div><ol>
               <li>Connectez le téléphone au même Wi-Fi que la TV.</li>

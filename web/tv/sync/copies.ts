@@ -97,6 +97,7 @@ export async function restoreSnapshot(choice: number | string): Promise<boolean>
 /** The backups of the account's televisions, the newest first. */
 export const boxCopies = () => listed(globalThis.gsync?.boxList);
 
+/** Recordings to come stay with the television that planned them: it may still be there. */
 async function become(copy: Backup, fresh: boolean): Promise<void> {
   const before = { ...S };
   const knew = familyOf(S.pin, profiles());

@@ -458,7 +458,7 @@ const stream: Section = {
           k: "maxRetry",
           label: "Tentatives avant bascule",
           range: [3, 12, 1],
-          desc: "Essais sur la même version avant de passer à une autre.",
+          desc: "Après la moitié des essais, le flux alternatif prend le relais s'il est activé.",
           adv: true,
         },
         {
