@@ -53,10 +53,15 @@ export function byText(a: string, b: string): number {
 /** Day, month and time. */
 export const dtFr = (t: number): string => dayTime(new Date(t));
 
+/** What only other scripts have, and words in Latin letters: a slow device takes a while for those of every script. */
+const OTHER = /[^\0-\u024f]/;
+const LATIN = /[a-z\d\u00c0-\u00d6\u00d8-\u00f6\u00f8-\u024f]+/gi;
+
 /** First letters of the first two words, "?" when there is no word. */
 export function initials(n: string): string {
   // An accent or a vowel sign may be a character of its own, and ends no word.
-  const words = n.normalize().match(/[\p{L}\p{N}][\p{L}\p{M}\p{N}]*/gu) ?? [];
+  const words =
+    (OTHER.test(n) ? n.normalize().match(/[\p{L}\p{N}][\p{L}\p{M}\p{N}]*/gu) : n.match(LATIN)) ?? [];
   const first = words.slice(0, 2).map((w) => [...w][0]);
   return first.join("").toUpperCase() || "?";
 }
