@@ -36,7 +36,9 @@ export function keepError(text: string): void {
 
 // The text
 
-const PRIVATE = /key|token|pin|pass|secret|uaCustom|tmdb/i;
+const PRIVATE = /key|token|pin|pass|secret|uaCustom|tmdb|^g[A-Z]|greetName|wxCity|devName/i;
+/** Times that the program notes for itself are no settings. */
+const isTime = (value: unknown): boolean => Number(value) > 1e12;
 
 /** The options that the user changed, as far as they may be read by others. */
 function changedOptions(): string[] {
@@ -44,7 +46,7 @@ function changedOptions(): string[] {
     const { def, secret } = ROWS[k] as { def: unknown; secret?: true };
     const value = S.o[k];
     const plain = ["string", "number", "boolean"].includes(typeof value);
-    if (!plain || value === def) return [];
+    if (!plain || value === def || isTime(value)) return [];
     // A proxy may want a password, which stands before its name.
     if (k === "proxyHost") return `${k}=${JSON.stringify(String(value).replace(/^.*@/, ""))}`;
     return secret || PRIVATE.test(k) ? [] : `${k}=${JSON.stringify(value)}`;

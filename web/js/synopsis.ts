@@ -1,2 +1,2 @@
-/* Kept as the address of this module. What it does is the same for both faces, which ask `common` for it. */
+/* The address by which others than these pages know the module. The pages themselves ask `common`. */
 export * from "../common/titles/synopsis";

@@ -63,8 +63,11 @@ export class Side {
     const { list } = this;
     if (!list) return;
     const dir = Math.sign(by);
-    let to = Math.max(0, Math.min(list.count - 1, this.at + by));
+    const edge = Math.max(0, Math.min(list.count - 1, this.at + by));
+    let to = edge;
     while (to >= 0 && to < list.count && !list.row(to).run) to += dir;
+    // A page may end on a heading, with nothing behind it.
+    if (to < 0 || to >= list.count) for (to = edge; to !== this.at && !list.row(to).run; ) to -= dir;
     if (to >= 0 && to < list.count) this.at = to;
     this.show();
   }

@@ -6,5 +6,6 @@ import type { Profile } from "../../js/types/state";
 export function greetBy(now: Profile | undefined, before: Pick<Profile, "id" | "name"> | undefined): void {
   const chosen = opt("greetName");
   if (!now || now.id !== before?.id || now.name === before.name || now.name === UNNAMED) return;
-  if (!chosen || chosen === before.name) void setOpt("greetName", now.name);
+  // A long one is cut in the profile.
+  if (!chosen || chosen.slice(0, 20).trim() === before.name) void setOpt("greetName", now.name);
 }

@@ -9,6 +9,7 @@ import { isPlaying, V } from "./video";
 /** Time without a gesture until it shows, 0 for never. An Android device puts its screen to sleep by itself. */
 function saverDelay(): number {
   if (globalThis.android) return 0;
+  // Whoever has chosen a time in an older version keeps it.
   const minutes = opt("saverMin");
   return (minutes > 0 ? minutes : opt("saver") === "off" ? 0 : 5) * 60_000;
 }

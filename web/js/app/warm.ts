@@ -1,3 +1,4 @@
+import { hear } from "../changes";
 import { createWarmer, planSteps } from "../lib/imgwarm";
 import { isSep } from "../lib/names";
 import { MINUTE } from "../lib/units";
@@ -18,6 +19,8 @@ const warmer = createWarmer({
   idle: () => atLeisure(4000),
   playing: () => false,
 });
+
+hear("option", (k) => k === "imgCache" && !opt("imgCache") && void warmer.stop());
 
 /** Has the host load the pictures that will soon be looked at. */
 export function warmSoon(ms = MINUTE): void {

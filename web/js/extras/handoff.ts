@@ -28,7 +28,7 @@ function nowPlaying(at?: number): Handoff | undefined {
     url,
     live,
     type: epCtx || cur?.type === "serie" ? "serie" : live ? "live" : "film",
-    pos: at ?? (live ? 0 : Math.floor(place || 0)),
+    pos: live ? 0 : (at ?? Math.floor(place || 0)),
     logo: cur?.logo ?? "",
     from: opt("devName") || globalThis.android?.env().model || "PC",
   };
@@ -46,6 +46,8 @@ async function handoffTo(device: DeviceRecord, at?: number): Promise<boolean> {
   const sent = await sendTo(device, message);
   if (sent) toast(`Lecture envoyée sur « ${device.name} »`, "ok", { ms: 6000 });
   else toast(`« ${device.name} » ne répond pas : même Wi-Fi ? application ouverte ?`, "warn", { ms: 6000 });
+  // The other device may need the connection that a phone's own player has.
+  if (sent && !item && globalThis.__andPlaying && !connections.free()) globalThis.android?.stop();
   if (!sent || !item || player.item !== item) return sent;
   // A paused film holds its connection too, and the other device may need that one.
   if (!item.relay && !connections.free()) shell.stopPlayer();

@@ -22,22 +22,24 @@ export interface Cut {
 }
 
 let recent: number[] = [];
-let asked = Number.NEGATIVE_INFINITY;
+/** When each subscription was asked last. */
+const asked = new Map<string, number>();
 
 /**
  * Told of every cut of a live channel. From the second one in three minutes on it asks the account, every ten minutes
- * at most. It answers with a sentence for the user, or nothing.
+ * at most once it has answered. It answers with a sentence for the user, or nothing.
  */
 export async function onCut(
   { src, label, getJson, ours, dual, chan }: Cut,
   now = Date.now(),
 ): Promise<string> {
   recent = [...recent.filter((at) => now - at < WINDOW), now];
-  if (src?.kind !== "xt" || recent.length < 2 || now - asked < PAUSE) return "";
-  asked = now;
+  if (src?.kind !== "xt" || recent.length < 2 || now - (asked.get(src.id) ?? 0) < PAUSE) return "";
+  asked.set(src.id, now);
   try {
     return connMessage((await getJson(xtBase(src))) as AccountAnswer, label, ours, chan, dual);
   } catch {
+    asked.delete(src.id);
     return "";
   }
 }

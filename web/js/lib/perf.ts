@@ -41,6 +41,7 @@ export const LABELS: Record<string, string> = {
   zap: "Changement de chaîne",
   vod: "Lancement d'un film",
   frame: "Image la plus lente des menus",
+  // As an Android device's player tells them.
   stall: "Coupures de lecture",
   epg: "Mise à jour du guide",
   trailer: "Bande-annonce de fond (apparition)",

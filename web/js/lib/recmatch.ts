@@ -65,6 +65,8 @@ export const tmdbPersonId = (html: string): string => /\shref="\/person\/(\d+)/.
 export const norm = (title: Text): string =>
   plain(String(title ?? ""))
     .toLowerCase()
+    .replaceAll("œ", "oe")
+    .replaceAll("æ", "ae")
     .replaceAll("&amp;", "&")
     .replace(/['’`]/g, "")
     .replaceAll("&", " et ")

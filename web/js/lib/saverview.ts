@@ -55,5 +55,6 @@ export function saverPaint(face: Element, weather?: Weather | null, move = false
   }
 
   const block = face.querySelector<HTMLElement>(".svc");
-  if (move && block) block.style.transform = `translate(${about(17)}vw, ${about(15)}vh)`;
+  if (move && block)
+    block.style.transform = `translate(calc(${about(17)} * var(--vw, 1vw)), calc(${about(15)} * var(--vh, 1vh)))`;
 }

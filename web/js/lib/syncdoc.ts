@@ -126,7 +126,8 @@ export function compactDoc<D extends Partial<SyncDoc>>(doc: D, now = Date.now())
   for (const d of Object.values(doc.data ?? {})) {
     for (const marks of [d.favDel, d.posDel, d.histDel])
       for (const key in marks) if (isPast(marks[key], now, HALF_YEAR)) delete marks[key];
-    if (d.hidAt) delete d.hg;
+    // It may be packed already.
+    if (d.hidAt || "hidAtZ" in d) delete d.hg;
   }
   return doc;
 }

@@ -96,8 +96,12 @@ export function createTelem(h: TelemetryHooks, store: Store = localStorage): Tel
 
   // When
 
+  /** The earliest time that was asked for while a heartbeat is being sent, ms after it. */
+  let next: number | undefined;
+
   /** The next heartbeat: after `ms`, else in its own time. */
   function schedule(ms?: number): void {
+    if (busy && ms !== undefined) next = Math.min(next ?? ms, ms);
     clearTimeout(timer);
     if (!started || !on()) return;
     const pace = along.on() ? "log" : h.now() ? "play" : "idle";
@@ -128,7 +132,8 @@ export function createTelem(h: TelemetryHooks, store: Store = localStorage): Tel
       // Everything waits for the next one.
     }
     busy = false;
-    schedule();
+    schedule(next);
+    next = undefined;
   }
 
   async function heartbeat(): Promise<void> {

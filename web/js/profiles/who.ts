@@ -146,7 +146,8 @@ async function edit(p: Profile): Promise<void> {
   await avatarMenu(p, anchor ? { anchor } : undefined);
   if (lockShown()) return;
   // Each asks for a change: a question that is closed leaves all as it is.
-  if (S.pin && p.id !== "p0") {
+  // The first one is never made a child's here, but a television may have done so.
+  if (S.pin && (p.kids || p.id !== "p0")) {
     // The answer is to what was asked, whatever other devices say meanwhile.
     const kids = !p.kids;
     const change = p.kids

@@ -2,6 +2,7 @@ import { catalogue } from "../catalogue";
 import { tell } from "../changes";
 import { isLive } from "../lib/itemrules";
 import { bare } from "../lib/objects";
+import { ALL } from "../lib/syncmerge";
 import { gestureAt, opt, posChanged, S, save, setOpts, watchedAt } from "../store";
 import type { ItemId } from "../types/catalog";
 import { soon } from "./folder";
@@ -40,7 +41,7 @@ export function forgetHist(ids: readonly ItemId[]): void {
     const c = catalogue.get(id);
     if (c) S.histDel[catalogue.itemKey(c)] = now;
   }
-  if (gone.has(opt("lastId") ?? "")) {
+  if (gone.has(ALL) || gone.has(opt("lastId") ?? "")) {
     const next = S.hist.find((h) => {
       const c = catalogue.get(h.id);
       return c && isLive(c);

@@ -491,7 +491,7 @@ export const HOST_MEMBERS = {
   page: { ext: "ext", yt: "yt", ytWatch: "ytwatch", ytcc: "ytcc" },
 } as const satisfies Record<string, Record<string, OpName>>;
 
-/** Members that only a PC host offers. */
+/** Members that only a PC host offers, some of them only one that is an application of its own: pages ask first. */
 export const PC_MEMBERS = {
   appx: {
     sysInfo: "sys:info",

@@ -49,7 +49,7 @@ export async function history(): Promise<void> {
         { l: isLive(c) ? "Regarder" : "Voir la fiche", icon: "play", v: "go" },
         {
           l: "Retirer de l'historique",
-          d: "Et de « Continuer à regarder »",
+          ...(!isLive(c) && { d: "Et de « Continuer à regarder »" }),
           icon: "trash",
           danger: true,
           v: "del",

@@ -1,5 +1,8 @@
 import { isShared } from "../../common/people/account";
 import { tell } from "../../js/changes";
+import { typedLinks } from "../../js/lib/epg";
+import { maskUrl } from "../../js/lib/redact";
+import { SNAP_KEY } from "../../js/lib/snapshot";
 import { gestureAt, type Options, setOpts } from "../../js/store";
 import type { SeriesMarks } from "../../js/types/series";
 import { html } from "../../js/util";
@@ -59,13 +62,12 @@ export async function systemSaver(): Promise<void> {
 
 // Guide
 
-/** `eu` with the passwords in it out of sight. */
-export const guideLinks = (): string =>
-  S.eu.replace(/(password=)[^&\s]*/gi, "$1***").replace(/(:\/\/[^\s/?#@:]*:)[^\s/?#@]*(?=@)/g, "$1***");
+/** The guides' addresses, without what opens an account. */
+export const guideLinks = (): string => typedLinks(S.eu).map(maskUrl).join(" ");
 
 export async function moreGuides(): Promise<void> {
   const label = "Liens des guides XMLTV, séparés par un espace (vide pour aucun)";
-  const links = await typed({ label, type: "url", value: S.eu });
+  const links = await typed({ label, type: "url", value: typedLinks(S.eu).join(" ") });
   if (links === undefined) return;
   S.eu = links;
   saveNow();
@@ -92,6 +94,8 @@ export async function clearHistory(): Promise<void> {
   void setOpt("tvhAt", Date.now());
   syncForgetAll();
   saveNow();
+  // The next start would show what was begun.
+  localStorage.removeItem(SNAP_KEY);
   toast("Historique vidé", "ok");
   C.syncNow?.();
 }

@@ -68,7 +68,7 @@ const NONE: readonly RecEntry[] = [];
 export function knownRecs(c: CatalogItem): readonly RecEntry[] {
   const { key } = titleFor(c);
   const known = cacheOf<Kept>("rcm")[key];
-  if (!known && !younger(failed.get(key), PAUSE)) void recsOf(c);
+  if (!younger(failed.get(key), PAUSE)) void recsOf(c);
   return known?.L ?? NONE;
 }
 

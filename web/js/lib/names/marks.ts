@@ -113,8 +113,7 @@ const ADULT =
 export const isAdultName = remember(60_000, (text) => ADULT.test(plain(text)));
 
 export function isRadioGroup(category: Text): boolean {
-  const text = String(category ?? "");
-  return /(?<![a-z])(?:radios?|fm)(?![a-z])/i.test(plain(text)) || /\bradio\b/i.test(text);
+  return /(?<![a-z])(?:radios?|fm)(?![a-z])/i.test(plain(String(category ?? "")));
 }
 
 const SERIES = /\/series\/|s[ée]ries?\b/i;
