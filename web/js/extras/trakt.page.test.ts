@@ -44,6 +44,10 @@ const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 /** What comes, comes on any machine. */
 const until = (f: () => unknown) => vi.waitUntil(f, 20_000);
 
+/** A question to this address has failed. */
+const refused = (at: string) =>
+  until(async () => (await asked()).some((q) => q.status === 503 && q.address.includes(at)));
+
 async function connect(): Promise<void> {
   void ctx.Trakt.traktConnect();
   await until(() => $("#dTrakt[open]"));
@@ -65,7 +69,7 @@ test("a typed code connects the account, and its list comes at once", async () =
   expect(status()).toBe("En attente de validation…");
   await fail({ how: "refuse", status: 503, at: "device/token", times: 1 });
   await wait(5000);
-  await until(async () => (await asked()).some((q) => q.status === 503));
+  await refused("device/token");
   await wait(5000);
   await until(() => status() === "Connecté ✔");
   const { at = "" } = opt("trakt") ?? {};
@@ -108,7 +112,7 @@ test("what is seen to its end goes to Trakt once, also when the first sending fa
   setPos(FILM, 95, 100);
   setPos(EPISODE, 95, 100, { id: "s1", n: "Les Marées S02 E03 · Le port" });
   await wait(8000);
-  await until(async () => (await asked()).some((q) => q.status === 503));
+  await refused("/sync/history");
   expect(opt("traktSent")).toEqual({});
   setPos(FILM, 99, 100);
   await wait(8000);
