@@ -7,6 +7,7 @@ import { st } from "./app/state";
 import { V } from "./app/video";
 import { drawNow, tell } from "./changes";
 import { cloud } from "./devices";
+import { catchUp, ready } from "./i18n";
 import { newPin } from "./lib/pin";
 import { content } from "./settings/draw";
 import type { AnyValueRow } from "./settings/rows";
@@ -70,6 +71,8 @@ beforeEach(async () => {
     pin: await newPin("1234"),
   });
   void setOpt("setAdv", true);
+  // A test that failed may have left another.
+  void setOpt("lang", "fr");
 });
 
 const control = (k: string) => $<HTMLInputElement>(`#setpane [data-k="${k}"]`)!;
@@ -186,10 +189,13 @@ test("every row does what it says at once, after a restart too, and can be put b
       const before = stored(k);
       const seen = isSeen(k) && picture();
       await turn(k);
+      // Another language, of all things, comes a moment later.
+      await ready();
       drawNow();
       const cell = control(k).closest(".set-cell")!;
       const followed = looks(cell);
       draw(cell, content(rowOf(k)));
+      catchUp();
       expect(followed, `${k} looks as if drawn anew`).toBe(looks(cell));
       expect(atNextStart(k), `${k} after a restart`).toEqual(stored(k));
       expect(isRead(k), `${k} is obeyed`).toBe(true);
