@@ -1,4 +1,4 @@
-import { beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { answer, desktop, item, reset, show, texts } from "../../test/desktop";
 import { looks } from "../../test/looks";
 import { read } from "../../test/read";
@@ -177,6 +177,10 @@ const FIRST: { [K in Key]?: object } = {
 
 test("every row does what it says at once, after a restart too, and can be put back", async () => {
   await open("general");
+  // The mouse may stand anywhere, since another test: what it is over looks otherwise until it is drawn anew.
+  const { style } = $("#setpane")!;
+  style.pointerEvents = "none";
+  onTestFinished(() => void (style.pointerEvents = ""));
   const sections = $$("#setnav [data-s]").map((el) => el.dataset["s"]!);
   expect(sections.length).toBeGreaterThan(12);
   for (const section of sections) {
