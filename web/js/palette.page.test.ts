@@ -27,8 +27,14 @@ const field = () => $<HTMLInputElement>("#palI")!;
 const dialog = () => $<HTMLDialogElement>("#dPal")!;
 /** Looks a text up, and waits until it is done. */
 async function look(text: string): Promise<string[]> {
+  const rest = (ms: number) => new Promise((done) => setTimeout(done, ms));
+  const drawn = new Promise((done) =>
+    new MutationObserver(done).observe(dialog(), { childList: true, subtree: true }),
+  );
   open(text);
-  await new Promise((done) => setTimeout(done, 30));
+  // A busy machine takes its time. What reads as before isn't drawn anew.
+  await Promise.race([drawn, rest(1000)]);
+  await rest(30);
   return rows();
 }
 
