@@ -2,6 +2,7 @@ import { type FileHandle, open, readdir, rename, rm, stat } from "node:fs/promis
 import { dirname, isAbsolute, join, parse } from "node:path";
 import type { Clock } from "../../../web/js/lib/clock";
 import { localTime } from "../../../web/js/lib/localtime";
+import { MEDIA } from "../../../web/js/lib/recrules";
 import { DAY } from "../../../web/js/lib/units";
 import type { LibraryFile } from "../../../web/js/types/recording";
 import { explain, inside, ownFolder, reachFolder } from "../../files";
@@ -12,7 +13,6 @@ import { ffmpeg } from "./ffmpeg";
 import type { Warn } from "./job";
 import { freeIn, spare } from "./tape";
 
-const MEDIA = /\.(ts|mp4|m4v|mkv|webm|avi|mov|mpe?g|flv|wmv|aac|mp3)$/i;
 /** A recording carries its start in its name. Only such files are ever tidied away: the folder may hold others. */
 const RECORDING = / \d{4}-\d\d-\d\d \d\dh\d\d( \(\d+\))?\.\w+$/;
 const FRESH = 10 * 60_000;

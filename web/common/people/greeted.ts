@@ -1,4 +1,4 @@
-import { UNNAMED } from "../../js/lib/profile";
+import { cutName, SHORT_NAME, UNNAMED } from "../../js/lib/profile";
 import { opt, setOpt } from "../../js/store";
 import type { Profile } from "../../js/types/state";
 
@@ -7,5 +7,5 @@ export function greetBy(now: Profile | undefined, before: Pick<Profile, "id" | "
   const chosen = opt("greetName");
   if (!now || now.id !== before?.id || now.name === before.name || now.name === UNNAMED) return;
   // A long one is cut in the profile.
-  if (!chosen || chosen.slice(0, 20).trim() === before.name) void setOpt("greetName", now.name);
+  if (!chosen || cutName(chosen, SHORT_NAME) === before.name) void setOpt("greetName", now.name);
 }

@@ -8,6 +8,13 @@ const COLORS = ["#ff8a3d", "#3da9ff", "#5ad17a", "#c45bff", "#ff5b7a", "#f5c542"
 /** What a profile is called until somebody names it: a word of ours, which every language has. */
 export const UNNAMED = "Principal";
 
+/** What a PC gives a profile's name, in characters. */
+export const SHORT_NAME = 20;
+
+/** The first characters of a name as typed; no sign is cut in half. */
+export const cutName = (text: string | null | undefined, most: number): string =>
+  [...(text ?? "").trim()].slice(0, most).join("").trim();
+
 /** The same in a line of ours, which is translated. */
 export const shownName = ({ name }: Pick<Profile, "name">): string => (name === UNNAMED ? name : asIs(name));
 

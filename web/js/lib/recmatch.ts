@@ -111,7 +111,8 @@ export function* titleIndex(
 /** The item with an id of the index, when it is there, of this kind and may be shown. */
 export type Propose = (id: ItemId, kind: Kind) => CatalogItem | null | undefined;
 
-const yearOf = (c: CatalogItem): number =>
+/** The year of an item: that in its name, else what the provider says. 0 when nobody knows. */
+export const yearOf = (c: CatalogItem): number =>
   Number(yearIn(cleanOnce(c.name))) || Number.parseInt(c.year ?? "", 10) || 0;
 
 /** The item that is this work: of the same title, and of about the same year. */

@@ -5,6 +5,9 @@ import type { Follow } from "./epg";
 import { sameAiring } from "./occur";
 import { HOUR, WEEK } from "./units";
 
+/** How the names of the recorder's files end. */
+export const MEDIA = /\.(?:ts|mp4|m4v|mkv|webm|avi|mov|mpe?g|flv|wmv|aac|mp3)$/i;
+
 /** Whether any of these has still to begin within 12 hours: who leaves in the evening counts on it. */
 export const isAwaited = (plans: readonly RecordingSchedule[], now = Date.now()): boolean =>
   plans.some((p) => !p.on && p.e > now && p.s < now + 12 * HOUR);

@@ -1,5 +1,6 @@
 import type { CatalogItem } from "../types/catalog";
-import { cleanName, normName, normOnce, qualBadges, versionLang, vodKeyOf, yearIn } from "./names";
+import { normName, normOnce, qualBadges, versionLang, vodKeyOf } from "./names";
+import { yearOf } from "./recmatch";
 import { titleInfo, titleKey } from "./title";
 
 /** Quick filter of the film and series lists; an empty field asks for nothing. */
@@ -26,8 +27,8 @@ export function filterVod(list: CatalogItem[], f: VodFilter | null | undefined):
   const inRange = year && yearTest(year);
   return list.filter((c) => {
     if (inRange) {
-      const known = yearIn(cleanName(c.name)) || Number.parseInt(c.year ?? "", 10);
-      if (!known || !inRange(Number(known))) return false;
+      const known = yearOf(c);
+      if (!known || !inRange(known)) return false;
     }
     if (q && !qualBadges(c.name, c.group).includes(q)) return false;
     return !lang || (versionLang(c.name, c.group) === "vo") === (lang === "vo");

@@ -3,7 +3,18 @@ import { greetBy } from "../../common/people/greeted";
 import { hearRemoved, KEEP, passOn } from "../../common/people/removed";
 import { hear, tell } from "../changes";
 import { sync } from "../devices";
-import { anew, canGo, dropGone, forgetGone, newProfile, removedOf, shownName, UNNAMED } from "../lib/profile";
+import {
+  anew,
+  canGo,
+  cutName,
+  dropGone,
+  forgetGone,
+  newProfile,
+  removedOf,
+  SHORT_NAME,
+  shownName,
+  UNNAMED,
+} from "../lib/profile";
 import { asIs } from "../lib/translate";
 import { curProfile, gestureAt, opt, S, save, saveNow, setOpt, switchProfile } from "../store";
 import type { Offered } from "../types/ctx";
@@ -87,10 +98,7 @@ export async function beginWith(child: Profile): Promise<void> {
 
 // Making and changing them
 
-/** The first characters of a name as typed; no sign is cut in half. */
-const cut = (answer: string | null, most: number): string =>
-  [...(answer ?? "").trim()].slice(0, most).join("").trim();
-const named = (answer: string | null): string => cut(answer, 20);
+const named = (answer: string | null): string => cutName(answer, SHORT_NAME);
 
 const yes = async (title: string, msg: string, ok: string): Promise<boolean> =>
   !!(await ask({ title, msg, ok, cancel: "Non" }));
@@ -124,7 +132,7 @@ export async function renameMe(p = curProfile()): Promise<void> {
   const name = named(answer);
   if (!name) return;
   p.name = name;
-  if (main) void setOpt("greetName", cut(answer, 30));
+  if (main) void setOpt("greetName", cutName(answer, 30));
   changed();
   sync.soon(1500);
   toast("Pseudo enregistré", "ok");

@@ -1,7 +1,7 @@
 import { isShared } from "../../common/people/account";
 import { greetBy } from "../../common/people/greeted";
 import { KEEP } from "../../common/people/removed";
-import { canGo, newProfile as made, shownName } from "../../js/lib/profile";
+import { canGo, cutName, newProfile as made, shownName } from "../../js/lib/profile";
 import { gestureAt } from "../../js/store";
 import type { Profile } from "../../js/types/state";
 import { $, html, sleep } from "../../js/util";
@@ -37,7 +37,7 @@ import {
 /* Changing the profile, and the profiles. */
 
 /** A name as typed, not too long, and no sign of it cut in half. */
-const named = (text: string | null): string => [...(text ?? "").trim()].slice(0, 30).join("").trim();
+const named = (text: string | null): string => cutName(text, 30);
 
 let switched: (() => void) | undefined;
 

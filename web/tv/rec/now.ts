@@ -23,6 +23,7 @@ import { dualOk, isSaid, type Mode, streams } from "../../common/recorder/stream
 import { hear, tell } from "../../js/changes";
 import { isLive } from "../../js/lib/itemrules";
 import { same } from "../../js/lib/objects";
+import { MEDIA } from "../../js/lib/recrules";
 import { redact } from "../../js/lib/redact";
 import { sourceId } from "../../js/lib/sources";
 import { HOUR, MINUTE } from "../../js/lib/units";
@@ -90,7 +91,7 @@ export const pad = (): number => opt("recPad") * MINUTE;
 export const baseName = (file: string): string =>
   file
     .replace(/^.*[\\/]/, "")
-    .replace(/\.(?:ts|mp4|m4v|mkv|webm|avi|mov|mpe?g|flv|wmv|aac|mp3)$/i, "")
+    .replace(MEDIA, "")
     .replace(/ \d{4}-\d\d-\d\d \d\dh\d\d(?: \(\d+\))?$/, "");
 
 /** Asks the recorder how things stand; `withLib`: also for its files and the room that is left. */
