@@ -37,7 +37,7 @@ const said = (page: Page): Promise<string[]> =>
       if (node.nodeType === 3) all.add(node.nodeValue!);
       if (node instanceof Element) {
         // What was closed fades away as it was.
-        if ((node as HTMLElement).inert) return;
+        if (node.hasAttribute("inert")) return;
         if (/^(script|style|textarea|svg|code|pre)$/i.test(node.nodeName)) return;
         if (node.getAttribute("translate") === "no") return;
         for (const name of ["title", "placeholder", "aria-label"]) all.add(node.getAttribute(name) ?? "");
