@@ -169,10 +169,11 @@ async function test() {
       for (const t of assertionResults) {
         // A test that passed keeps what its earlier tries failed with.
         const [why] = t.status === "passed" ? t.failureMessages : [];
-        if (why)
-          console.warn(
-            `Only at a second try: "${t.title}", ${relative(ROOT, name)}\n  ${why.split("\n")[0]}`,
-          );
+        if (!why) continue;
+        // With what the browser waited for, and where the test was.
+        const lines = why.split("\n").filter((line) => !line.includes("node_modules"));
+        console.warn(`Only at a second try: "${t.title}", ${relative(ROOT, name)}`);
+        console.warn(lines.slice(0, 20).join("\n  "));
       }
   } catch {}
   return code;
