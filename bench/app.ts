@@ -15,12 +15,12 @@ export interface App {
   readonly page: Page;
   /** Milliseconds of processor time that scripts took while `act` and the frames after it were under way. */
   script(act: () => unknown, settle?: number): Promise<number>;
+  /** The same, of all that the page did for it: it was styled, laid out and drawn too. */
+  work(act: () => unknown, settle?: number): Promise<number>;
   /** Milliseconds of processor time of the longest piece of work that the page does, drawing included, during `act`. */
   heaviest(act: () => unknown): Promise<number>;
   /** The longest time, in ms, for which the page answered nothing since the last call. Under 50 it counts as 0. */
   longest(): Promise<number>;
-  /** Makes the processor this many times slower. */
-  slow(times: number): Promise<void>;
   /** Waits until the page has done what it does after a start: guide, pictures, writes. Gives its longest stop. */
   calm(): Promise<number>;
   /**
@@ -68,7 +68,6 @@ export async function withApp(
   const { running } = device;
   let page: Page;
   let cdp: CDPSession;
-  let slower = 1;
   // Somebody has watched television here: the home has something to show.
   if (face === "tv") running.past = viewer({ account, length: 600 });
 
@@ -76,7 +75,6 @@ export async function withApp(
     page = next;
     page.setDefaultTimeout(180_000);
     cdp = await page.context().newCDPSession(page);
-    await cdp.send("Emulation.setCPUThrottlingRate", { rate: slower });
     if (!watched) return;
     // Lines for the console cost a page only while somebody watches it, as here.
     await page.addInitScript(() => {
@@ -96,6 +94,17 @@ export async function withApp(
     await page.goto(running.host.origin, { waitUntil: "commit" });
   }
 
+  async function spent(what: string, act: () => unknown, settle = 50): Promise<number> {
+    const read = async () => {
+      const { metrics } = await cdp.send("Performance.getMetrics");
+      return metrics.find((m) => m.name === what)!.value * 1000;
+    };
+    const before = await read();
+    await act();
+    await sleep(settle);
+    return (await read()) - before;
+  }
+
   try {
     await open(device.page);
     await page!.goto(running.host.origin);
@@ -103,18 +112,10 @@ export async function withApp(
       get page() {
         return page;
       },
-      async script(act, settle = 50) {
-        const before = await scriptTime(cdp);
-        await act();
-        await sleep(settle);
-        return (await scriptTime(cdp)) - before;
-      },
+      script: (act, settle) => spent("ScriptDuration", act, settle),
+      work: (act, settle) => spent("TaskDuration", act, settle),
       heaviest: (act) => heaviest(page, cdp, act),
       longest: () => page.evaluate(() => globalThis.longestTask!()),
-      async slow(rate) {
-        slower = rate;
-        await cdp.send("Emulation.setCPUThrottlingRate", { rate });
-      },
       async calm() {
         let most = 0;
         for (let quiet = 0; quiet < 5; ) {
@@ -154,11 +155,6 @@ async function lookAway(page: Page): Promise<void> {
   const session = inside.delegate._mainFrameSession._client;
   await session.send("Network.disable");
   await session.send("Network.enable", { maxTotalBufferSize: 1, maxResourceBufferSize: 1 });
-}
-
-async function scriptTime(cdp: CDPSession): Promise<number> {
-  const { metrics } = await cdp.send("Performance.getMetrics");
-  return metrics.find((m) => m.name === "ScriptDuration")!.value * 1000;
 }
 
 interface TraceEvent {

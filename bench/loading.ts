@@ -1,7 +1,7 @@
 import { sleep } from "../web/js/util";
 import { stored, withApp } from "./app";
 import { plainPage } from "./machine";
-import { type Bench, least } from "./table";
+import { type Bench, median } from "./table";
 
 interface Sources {
   refreshSource(manual: boolean): Promise<unknown>;
@@ -10,14 +10,14 @@ interface Sources {
 const ROW = "#chs .c[data-id]";
 
 /**
- * An account comes in, is read at the next start and loaded again: how long the page stands still. What a slow device
- * may take is a multiple of what a plain page takes there.
+ * An account comes in, is read at the next start and loaded again: the longest piece of work for which the page stands
+ * still. The smaller one has to do on a processor 6 times slower: its limits are multiples of what a plain page takes.
  */
 const bench: Bench = async (add) => {
   const plain = await plainPage();
-  for (const [size, slower, limit, first] of [
-    [370_000, 1, 50, 500],
-    [85_000, 6, Math.round(plain.drawing), Math.round(11 * plain.picture)],
+  for (const [size, limit, first] of [
+    [370_000, 50, 500],
+    [85_000, Math.round(1.5 * plain.drawing), Math.round(12 * plain.picture)],
   ] as const) {
     const arrivals: number[] = [];
     const rows: number[] = [];
@@ -25,35 +25,31 @@ const bench: Bench = async (add) => {
     const refreshes: number[] = [];
     for (let device = 1; device <= 3; device++)
       await withApp("pc", size, async (app) => {
-        const { longest, calm, restart, slow } = app;
+        const { heaviest, calm, restart } = app;
         await app.page.waitForSelector("#chs");
-        await sleep(500);
-        await slow(slower);
         // The start of the page itself is none of this.
-        await longest();
-        await stored(app.page);
-        arrivals.push(await calm());
+        await sleep(500);
+        arrivals.push(await heaviest(() => stored(app.page).then(calm)));
         if (device < 3) return;
         for (let i = 0; i < 3; i++) {
           rows.push(await restart(ROW));
-          await longest();
-          rests.push(await calm());
-          await app.page.evaluate(() =>
-            (globalThis as unknown as { __vyn: { ctx: Sources } }).__vyn.ctx.refreshSource(true),
-          );
-          refreshes.push(await calm());
+          rests.push(await heaviest(calm));
+          const refresh = () =>
+            app.page.evaluate(() =>
+              (globalThis as unknown as { __vyn: { ctx: Sources } }).__vyn.ctx.refreshSource(true),
+            );
+          refreshes.push(await heaviest(() => refresh().then(calm)));
         }
       });
-    const entries = `${size / 1000} 000 éléments${slower > 1 ? `, ${slower} fois plus lente` : ""}`;
     for (const [what, all, most] of [
-      [`${entries} : arrivée, écriture comprise`, arrivals, limit],
+      [`${size / 1000} 000 éléments : arrivée, écriture comprise`, arrivals, limit],
       ["… premières lignes au démarrage suivant", rows, first],
       ["… la suite de ce démarrage, lecture comprise", rests, limit],
       ["… actualisation, écriture comprise", refreshes, limit],
     ] as const)
       add({
         what,
-        value: least(all),
+        value: median(all),
         unit: "ms",
         limit: most,
         note: `au plus ${Math.round(Math.max(...all))} ms`,

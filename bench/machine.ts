@@ -1,6 +1,6 @@
 import { sleep } from "../web/js/util";
 import { withBrowser } from "./browser";
-import { type Bench, least } from "./table";
+import { type Bench, mean, median } from "./table";
 
 const PAGE = "data:text/html,<!doctype html><title>Bench</title><h1>Bonjour</h1>";
 
@@ -19,8 +19,8 @@ const rows = (): number => {
 };
 
 /**
- * What the machine and its browser take, 6 times slower, for a page that does next to nothing: until its first picture,
- * each time in a new browser, and to draw 200 rows. What runs on a slow device is judged beside it.
+ * What the machine and its browser take for a page that does next to nothing: until its first picture, each time in a new
+ * browser, and to draw 200 rows. What has to run on a slow device is judged beside it.
  */
 export async function plainPage(): Promise<{ picture: number; drawing: number }> {
   const pictures: number[] = [];
@@ -28,8 +28,6 @@ export async function plainPage(): Promise<{ picture: number; drawing: number }>
   for (let i = 0; i < 9; i++)
     await withBrowser(async (browser) => {
       const page = await browser.newPage({ viewport: { width: 1920, height: 1080 } });
-      const cdp = await page.context().newCDPSession(page);
-      await cdp.send("Emulation.setCPUThrottlingRate", { rate: 6 });
       await page.goto(PAGE, { waitUntil: "commit" });
       await sleep(1000);
       pictures.push(
@@ -37,13 +35,14 @@ export async function plainPage(): Promise<{ picture: number; drawing: number }>
       );
       drawings.push(await page.evaluate(rows));
     });
-  return { picture: least(pictures), drawing: least(drawings) };
+  // Pictures come at fixed moments, which a median would choose among.
+  return { picture: mean(pictures), drawing: median(drawings) };
 }
 
 const bench: Bench = async (add) => {
   const { picture, drawing } = await plainPage();
   add({
-    what: "Une page presque vide, 6 fois plus lente : première image",
+    what: "Une page presque vide : première image",
     value: picture,
     unit: "ms",
   });

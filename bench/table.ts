@@ -2,8 +2,8 @@
 export interface Row {
   what: string;
   value: number;
-  unit: "ms" | "s" | "MB" | "×" | "fps" | "";
-  /** The limit that the product promises; "×" and "fps" are floors, everything else a ceiling. */
+  unit: "ms" | "s" | "MB" | "×" | "";
+  /** The limit that the product promises; "×" is a floor, everything else a ceiling. */
   limit?: number;
   note?: string;
 }
@@ -16,9 +16,6 @@ export type Bench = (add: (row: Row) => void) => void | Promise<void>;
  */
 export const LAPS = 3;
 
-/** Of what was done alike several times. */
-export const least = (times: readonly number[]): number => Math.min(...times);
-
 export const best = (laps: number[][]): number[] =>
   laps[0]!.map((_, i) => Math.min(...laps.map((lap) => lap[i]!)));
 
@@ -28,6 +25,8 @@ export async function inLaps(lap: () => Promise<number[]>): Promise<number[]> {
   while (laps.length < LAPS) laps.push(await lap());
   return best(laps);
 }
+
+export const mean = (list: readonly number[]): number => list.reduce((sum, n) => sum + n, 0) / list.length;
 
 export const median = (list: number[]): number =>
   list.slice().sort((a, b) => a - b)[Math.floor(list.length / 2)] ?? Number.NaN;
@@ -42,7 +41,7 @@ export async function time(f: () => unknown): Promise<number> {
   return performance.now() - t0;
 }
 
-const floor = (unit: Row["unit"]): boolean => unit === "×" || unit === "fps";
+const floor = (unit: Row["unit"]): boolean => unit === "×";
 
 export const kept = (r: Row): boolean =>
   r.limit === undefined || (floor(r.unit) ? r.value >= r.limit : r.value <= r.limit);

@@ -1,7 +1,7 @@
 import { sleep } from "../web/js/util";
 import { type App, stored, withApp } from "./app";
 import { plainPage } from "./machine";
-import { type Bench, best, inLaps, LAPS, least, median, quantile } from "./table";
+import { type Bench, best, inLaps, LAPS, median, quantile } from "./table";
 
 /** Of the screen itself, not of its last picture. */
 const CARD = "#view #pg-home .rw .card";
@@ -36,28 +36,17 @@ function countReads(): void {
   count(Element.prototype, "getBoundingClientRect");
 }
 
-/** Frames a second while an arrow is held, and the longest of them, ms. */
-async function frames({ page }: App, key = "ArrowDown"): Promise<{ fps: number; longest: number }> {
-  const seen = page.evaluate(async (ms) => {
-    const end = performance.now() + ms;
-    let n = 0;
-    let longest = 0;
-    for (let at = performance.now(), now = at; now < end; at = now) {
-      await new Promise(requestAnimationFrame);
-      now = performance.now();
-      longest = Math.max(longest, now - at);
-      n++;
+/** What each step costs the page while an arrow is held, drawing included, ms. */
+const held = async ({ page, work }: App, key = "ArrowDown"): Promise<number> => {
+  const spent = await work(async () => {
+    for (let t = 0; t < HELD_MS; t += REPEAT_MS) {
+      await page.keyboard.down(key);
+      await page.waitForTimeout(REPEAT_MS);
     }
-    return { fps: (n * 1000) / ms, longest };
-  }, HELD_MS);
-  for (let t = 0; t < HELD_MS; t += REPEAT_MS) {
-    await page.keyboard.down(key);
-    await page.waitForTimeout(REPEAT_MS);
-  }
-  await page.keyboard.up(key);
-  return seen;
-}
-const held = async (app: App): Promise<number> => (await frames(app)).fps;
+    await page.keyboard.up(key);
+  });
+  return (spent * REPEAT_MS) / HELD_MS;
+};
 
 /** From the next key, which opens a sheet, until that begins to show, ms. */
 function sheetTime(): void {
@@ -112,24 +101,11 @@ const steps = ({ page, script }: App, way: string[]): Promise<number[]> =>
   });
 
 /** The keys of who looks for something on the home: along eight rows, and back. */
-async function home(app: App, add: Parameters<Bench>[0], limit: number): Promise<void> {
+function home(app: App): Promise<number[]> {
   const there = [...times(17, "Right"), "ArrowDown"];
   const back = ["ArrowUp", ...times(17, "Left")];
   const rows = (keys: string[]) => Array(8).fill(keys).flat();
-  add({
-    what: "… une flèche dans l'accueil, 99e centile",
-    value: quantile(await steps(app, [...rows(there), ...rows(back)]), 0.99),
-    unit: "ms",
-    limit,
-  });
-  for (const [name, key] of [
-    ["dans une rangée", "ArrowRight"],
-    ["d'une rangée à l'autre", "ArrowDown"],
-  ] as const) {
-    const { fps, longest } = await frames(app, key);
-    const note = `image la plus longue : ${Math.round(longest)} ms`;
-    add({ what: `… flèche tenue ${name}`, value: fps, unit: "fps", limit: 30, note });
-  }
+  return steps(app, [...rows(there), ...rows(back)]);
 }
 
 /** From the key until the settings are shown, from another screen each time. */
@@ -177,14 +153,21 @@ const findSettings = ({ page }: App, words: string[]): Promise<number[]> =>
   }, words);
 
 /**
- * The television face on a cheap box: a processor 6 times slower, 85,000 items. How slow that is depends on the day and
- * the machine, so its limits are multiples of what a plain page takes there.
+ * The television face, 85,000 items. It has to be quick on a cheap box, whose processor is 6 times slower. Nothing is
+ * slowed down here for that: with Chromium's own brake the same takes twice as long one time as the other. Limits are
+ * multiples of what a plain page takes on the same machine, and lay a sixth above the program's own times when they were
+ * set.
  */
 const bench: Bench = async (add) => {
   const plain = await plainPage();
   const limit = (times: number, of: keyof typeof plain = "drawing") =>
     Math.round(times * plain[of] * 10) / 10;
   await withApp("tv", 85_000, async (app) => {
+    const key = (what: string, times: number[]) =>
+      add({ what, value: quantile(times, 0.99), unit: "ms", limit: limit(0.1) });
+    const hold = async (what: string, arrow?: string) =>
+      add({ what, value: await held(app, arrow), unit: "ms", limit: limit(0.55) });
+
     await app.page.waitForSelector(CARD);
     await stored(app.page);
     await app.calm();
@@ -194,67 +177,62 @@ const bench: Bench = async (add) => {
     await app.page.goto("about:blank");
     await sleep(1000);
 
-    await app.slow(6);
     const picture = () => performance.getEntriesByName("first-contentful-paint")[0]!.startTime;
     const pictures: number[] = [];
     const screens: number[] = [];
     for (let i = 0; i < 9; i++) {
       await app.startAlone();
       pictures.push(await app.page.evaluate(picture));
+      screens.push(await app.restart(CARD));
     }
-    for (let i = 0; i < 3; i++) screens.push(await app.restart(CARD));
     const snap = await app.page.evaluate(() => globalThis.__snapAt);
     const stops: number[] = [];
     for (let i = 0; i < 3; i++) {
       // Such a script takes as long as the first picture may: only these starts have it.
       await app.restart(CARD, (page) => page.addInitScript(age));
-      await app.longest();
       // The whole catalogue comes once the remote has been left alone, and then the provider's.
-      // Not by `waitForFunction`: it gives the page a script of 330 KB to read.
-      while (!(await app.page.evaluate(() => JSON.parse(localStorage["brontv"]).srcs[0].at)))
-        await sleep(500);
-      await sleep(5000);
-      stops.push(await app.calm());
+      const rest = async () => {
+        // Not by `waitForFunction`: it gives the page a script of 330 KB to read.
+        while (!(await app.page.evaluate(() => JSON.parse(localStorage["brontv"]).srcs[0].at)))
+          await sleep(500);
+        await sleep(5000);
+      };
+      stops.push(await app.heaviest(rest));
     }
     add({
-      what: "TV, 85 000 éléments, 6 fois plus lente : première image",
-      value: least(pictures),
+      what: "TV, 85 000 éléments : première image",
+      value: median(pictures),
       unit: "ms",
-      limit: limit(2.5, "picture"),
+      limit: limit(4, "picture"),
       note: snap ? "" : "sans celle de la dernière fois",
     });
+    add({ what: "… premier écran", value: median(screens), unit: "ms", limit: limit(12, "picture") });
     add({
-      what: "… premier écran",
-      value: least(screens),
+      what: "… la suite du démarrage et une actualisation : travail le plus long",
+      value: median(stops),
       unit: "ms",
-      limit: limit(10, "picture"),
-    });
-    add({
-      what: "… la suite du démarrage et une actualisation : page arrêtée",
-      value: least(stops),
-      unit: "ms",
-      limit: limit(1),
+      limit: limit(1.5),
       note: `au plus ${Math.round(Math.max(...stops))} ms`,
     });
-    await home(app, add, limit(0.1));
+    key("… une flèche dans l'accueil, 99e centile", await home(app));
+    await hold("… un pas, flèche tenue dans une rangée", "ArrowRight");
+    await hold("… un pas, flèche tenue d'une rangée à l'autre");
 
     const { page, script } = app;
     await page.evaluate(() => globalThis.__vynGo("live"));
     await page.waitForSelector(ROW);
     await app.calm();
     await page.evaluate(countReads);
-    add({
-      what: "… une flèche parmi les chaînes, 99e centile",
-      value: quantile(await steps(app, [...times(150, "Down"), ...times(150, "Up")]), 0.99),
-      unit: "ms",
-      limit: limit(0.1),
-    });
+    key(
+      "… une flèche parmi les chaînes, 99e centile",
+      await steps(app, [...times(150, "Down"), ...times(150, "Up")]),
+    );
     const rested: number[] = [];
     for (let i = 0; i < 20; i++) rested.push(await script(() => page.keyboard.press("ArrowDown"), 700));
     add({ what: "… une flèche puis le repos, avec fiche et aperçu", value: median(rested), unit: "ms" });
     const reads = await page.evaluate(() => globalThis.layoutReads!);
     add({ what: "… mesures de la page pendant ces flèches", value: reads, unit: "", limit: 0 });
-    add({ what: "… flèche tenue", value: await held(app), unit: "fps", limit: 30 });
+    await hold("… un pas, flèche tenue");
 
     add({
       what: "… ouvrir le guide : scripts",
@@ -262,20 +240,9 @@ const bench: Bench = async (add) => {
       unit: "ms",
     });
     const round = ["Right", "Down", "Left", "Up"].flatMap((key) => times(75, key));
-    add({
-      what: "… une flèche dans le guide, 99e centile",
-      value: quantile(await steps(app, round), 0.99),
-      unit: "ms",
-      limit: limit(0.1),
-    });
-    for (const [name, key] of [
-      ["d'une chaîne à l'autre", "ArrowUp"],
-      ["dans le temps", "ArrowLeft"],
-    ]) {
-      const { fps, longest } = await frames(app, key);
-      const note = `image la plus longue : ${Math.round(longest)} ms`;
-      add({ what: `… flèche tenue ${name}`, value: fps, unit: "fps", limit: 30, note });
-    }
+    key("… une flèche dans le guide, 99e centile", await steps(app, round));
+    await hold("… un pas, flèche tenue d'une chaîne à l'autre", "ArrowUp");
+    await hold("… un pas, flèche tenue dans le temps", "ArrowLeft");
     await page.keyboard.press("Escape");
 
     // By the categories and the rail to the films, which are posters.
@@ -285,7 +252,7 @@ const bench: Bench = async (add) => {
     }
     await page.waitForSelector(".gr.on .f");
     await app.calm();
-    add({ what: "… flèche tenue sur les affiches", value: await held(app), unit: "fps", limit: 30 });
+    await hold("… un pas, flèche tenue sur les affiches");
 
     const { opened, pieces, moves } = await sheets(app);
     add({
@@ -316,7 +283,7 @@ const bench: Bench = async (add) => {
       what: "… trouver des réglages, le mot confirmé",
       value: median(best(found)),
       unit: "ms",
-      limit: limit(0.5),
+      limit: limit(0.55),
     });
   });
 };

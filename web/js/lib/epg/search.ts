@@ -44,6 +44,8 @@ export function titleFinder(text: string): ((title: string) => boolean) | undefi
   const words = query
     .split(" ")
     .filter((word) => /^[a-z0-9]+$/.test(word))
+    // The longest is in the fewest titles.
+    .sort((a, b) => b.length - a.length)
     .map(written);
   return (title) => words.every((w) => w.test(title)) && spelt(title).includes(query);
 }

@@ -118,9 +118,12 @@ const VERSION = `${QUALITY}|vostfr|vost|stfr|stvf|vf[fqi]?|truefrench|french|vo|
 const NOISE = new RegExp(`(?:[^a-z0-9+]+|\\b(?:${QUALITY})\\b)+`, "g");
 const VOD_NOISE = new RegExp(`(?:[^a-z0-9]+|\\b(?:${VERSION})\\b)+`, "g");
 
+/** What other words may follow isn't read: whoever looks up "la" asks this of thousands of names. */
+const BEGINS_MARKED = new RegExp(`^[^a-z0-9+]*(?:$|\\d|(?:${VERSION})\\b)`);
+
 /** True when what follows a title in a comparable name tells but its year, rating, quality and language. */
 export const onlyMarks = (rest: string): boolean =>
-  /^\s*(?:(?:19|20)\d\d(?: \d\d? \d)?)?\s*$/.test(rest.replace(VOD_NOISE, " "));
+  BEGINS_MARKED.test(rest) && /^\s*(?:(?:19|20)\d\d(?: \d\d? \d)?)?\s*$/.test(rest.replace(VOD_NOISE, " "));
 
 const isYear = (text: string): boolean => /^(?:19|20)\d\d$/.test(text);
 const isRating = (text: string): boolean => /^\d\d?\.\d$/.test(text);
