@@ -44,12 +44,14 @@ test("nothing is seen or played before the code, and then the last channel comes
 });
 
 test("the day's copy is there without being asked for", async () => {
-  await page.evaluate("__vyn.ctx.stopAll()");
+  // While something plays, none is made.
+  await page.evaluate(
+    "{ const { S, saveNow, stopAll } = __vyn.ctx; stopAll(); S.o.resumeLast = false; saveNow(); }",
+  );
   await reload(page);
   await page.fill("#askI", "1234");
   await page.keyboard.press("Enter");
   await page.waitForSelector("#chs .c[data-id]");
-  await page.evaluate("__vyn.ctx.stopAll()");
   const folder = join(program.running.host.data, "sauvegardes");
   await expect.poll(() => readdir(folder)).toEqual([expect.stringMatching(/^auto-\d{4}-\d\d-\d\d\.json$/)]);
   const text = await readFile(join(folder, (await readdir(folder))[0]!), "utf8");
