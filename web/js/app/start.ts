@@ -5,7 +5,7 @@ import { initRows } from "../lib/hrows";
 import * as perf from "../lib/perf";
 import { sourceId } from "../lib/sources";
 import { MINUTE } from "../lib/units";
-import { breathe, nextPicture } from "../pacing";
+import { nextPicture } from "../pacing";
 import { log, warm } from "../player";
 import { BOOT } from "../safemode";
 import { openSrc } from "../srcui";
@@ -71,10 +71,7 @@ let complete = false;
 async function install([stored, trash]: Stored): Promise<void> {
   try {
     if (Array.isArray(trash)) st.tr = trash;
-    // To read the last of them was work enough for one turn, and so is this.
-    await breathe();
     const items = Array.isArray(stored) ? owned(stored) : [];
-    await breathe();
     if (items.length) {
       const byId = await mapAhead(items);
       await indexAhead(items);
