@@ -1,6 +1,6 @@
 import { playwright } from "@vitest/browser-playwright";
 import { defineConfig } from "vitest/config";
-import { BaseSequencer, type TestSpecification } from "vitest/node";
+import { BaseSequencer } from "vitest/node";
 import { chromium } from "./scripts/find.mjs";
 import { icons } from "./scripts/icons.mjs";
 import { alone, oneProgram, unfollowed } from "./scripts/pagetests.mjs";
@@ -20,18 +20,19 @@ const patient = {
   setupFiles: ["test/patient.ts"],
 };
 
+type TestFile = Parameters<BaseSequencer["sort"]>[0][number];
+
 /** These take longest, or mostly wait. */
 const LONG =
   /\/(whole\/(connections|forms|languages|tvlanguages|updates)|player\/(lacking|recovery|refusal|standby|timeshift)|troubleshoot|household\.page)\./;
-const rank = ({ moduleId }: TestSpecification) =>
-  LONG.test(moduleId) ? 0 : moduleId.includes("/whole/") ? 2 : 1;
+const rank = ({ moduleId }: TestFile) => (LONG.test(moduleId) ? 0 : moduleId.includes("/whole/") ? 2 : 1);
 
 /**
  * The longest begin at once, beside the page tests, and those that need little fill the other workers. The rest of the
  * started programs come when the page tests are done.
  */
 class Order extends BaseSequencer {
-  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+  override async sort(files: TestFile[]): Promise<TestFile[]> {
     return (await super.sort(files)).sort((a, b) => rank(a) - rank(b));
   }
 }

@@ -172,8 +172,8 @@ async function test() {
         if (!why) continue;
         // With what the browser waited for, and where the test was.
         const lines = why.split("\n").filter((line) => !line.includes("node_modules"));
-        console.warn(`Only at a second try: "${t.title}", ${relative(ROOT, name)}`);
-        console.warn(lines.slice(0, 20).join("\n  "));
+        const about = `Only at a second try: "${t.title}", ${relative(ROOT, name)}`;
+        console.warn([about, ...lines.slice(0, 20)].join("\n  "));
       }
   } catch {}
   return code;

@@ -118,7 +118,7 @@ const VERSION = `${QUALITY}|vostfr|vost|stfr|stvf|vf[fqi]?|truefrench|french|vo|
 const NOISE = new RegExp(`(?:[^a-z0-9+]+|\\b(?:${QUALITY})\\b)+`, "g");
 const VOD_NOISE = new RegExp(`(?:[^a-z0-9]+|\\b(?:${VERSION})\\b)+`, "g");
 
-/** What other words may follow isn't read: whoever looks up "la" asks this of thousands of names. */
+/** The first word that follows rules out most names. Whoever looks up "la" asks this of thousands. */
 const BEGINS_MARKED = new RegExp(`^[^a-z0-9+]*(?:$|\\d|(?:${VERSION})\\b)`);
 
 /** True when what follows a title in a comparable name tells but its year, rating, quality and language. */
