@@ -55,6 +55,8 @@ export const guide: GuideMaps = { E: {}, N: {}, I: {} };
 
 /** Guide ids by the channels' names. */
 const found = new Map<string, string>();
+/** Those of channels that the guide has, as long as what they depend on is the same: thousands are asked at once. */
+let known = { links: S.epgMap, byName: false, keys: new WeakMap<CatalogItem, string>() };
 /** Programmes on now that came from elsewhere than the channel's own list. */
 const borrowed = new Map<ItemId, { at: number; p: Programme | null }>();
 /** The provider's latest short guides, in exact time. */
@@ -64,6 +66,7 @@ const shorts = new Map<ItemId, { at: number; list: Programme[] }>();
 export function holdGuide({ E, N, I }: GuideMaps): void {
   Object.assign(guide, { E, N, I });
   found.clear();
+  known.keys = new WeakMap();
   borrowed.clear();
 }
 
@@ -81,11 +84,26 @@ export const guideNow = (): number => guideTime(Date.now(), eo());
 
 // The list of a channel
 
-export const epgKey = (c: CatalogItem): string =>
-  keyOf(c, { E: guide.E, N: guide.N, links: S.epgMap, byName: face.byName(), found });
+export function epgKey(c: CatalogItem): string {
+  const { E, N } = guide;
+  const links = S.epgMap;
+  const byName = face.byName();
+  if (known.links !== links || known.byName !== byName) known = { links, byName, keys: new WeakMap() };
+  const last = known.keys.get(c);
+  if (last !== undefined) return last;
+  const key = keyOf(c, { E, N, links, byName, found });
+  if (Object.hasOwn(E, key)) known.keys.set(c, key);
+  return key;
+}
 
 /** The guide's own list of a channel; nothing when it doesn't know it. */
 export const guideList = (c: CatalogItem): Programme[] | undefined => listAt(guide.E, epgKey(c));
+
+/** Every list that a channel may have. */
+export function* guideLists(): Generator<readonly Programme[]> {
+  for (const key of Object.keys(guide.E)) yield listAt(guide.E, key) ?? [];
+  for (const { list } of shorts.values()) yield list;
+}
 
 /** The short guide is exact, and the offset corrects the guide's file only: moved back, it reads as guide time. */
 const shortList = (c: CatalogItem): Programme[] => shiftList(shorts.get(c.id)?.list ?? [], eo(), guideTime);

@@ -28,6 +28,7 @@ export function byName(items: readonly CatalogItem[], backwards = false): Catalo
   if (items.length < FEW) return fitIn([], [...items], backwards);
   const { places } = learnt;
   const known = places > 0 && learnt.clean === opt("cleanNames");
+  const hasOwnNames = Object.keys(S.ren).length > 0;
   // Items by place, each with the next one of the same place.
   const first = new Int32Array(places).fill(-1);
   const next = new Int32Array(items.length);
@@ -36,7 +37,7 @@ export function byName(items: readonly CatalogItem[], backwards = false): Catalo
     const c = items[i] as Placed;
     const place = known ? c[PLACE] : undefined;
     // Not `c.id in S.ren`: that leaves every id in a table that the browser goes through when it tidies its memory.
-    if (place === undefined || place >= places || Object.hasOwn(S.ren, c.id)) fresh.push(c);
+    if (place === undefined || place >= places || (hasOwnNames && Object.hasOwn(S.ren, c.id))) fresh.push(c);
     else {
       next[i] = first[place]!;
       first[place] = i;

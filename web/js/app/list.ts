@@ -60,25 +60,22 @@ const added = (c: CatalogItem): number => c.added || 0;
 function byAge(items: CatalogItem[]): CatalogItem[] {
   const n = items.length;
   const latest = 2 ** 33;
-  const age = (c: CatalogItem) => latest - Math.max(0, Math.min(latest, Math.floor(added(c) / 1000)));
   // By seconds as plain numbers first: most providers tell no more, and comparing thousands of items takes long.
   const keys = new Float64Array(n);
-  for (let i = 0; i < n; i++) keys[i] = age(items[i]!) * n + i;
-  const sorted: CatalogItem[] = [];
   let exact = true;
-  let before = Number.POSITIVE_INFINITY;
-  for (const k of keys.sort()) {
-    const c = items[k % n]!;
-    const moment = added(c);
-    exact &&= moment <= before;
-    before = moment;
-    sorted.push(c);
+  for (let i = 0; i < n; i++) {
+    const moment = added(items[i]!) / 1000;
+    const second = Math.max(0, Math.min(latest, Math.floor(moment)));
+    exact &&= moment === second;
+    keys[i] = (latest - second) * n + i;
   }
+  const sorted = Array.from(keys.sort(), (k) => items[k % n]!);
   if (!exact) sorted.sort((a, b) => added(b) - added(a));
 
+  const momentOf = (i: number) => (exact ? Math.floor(keys[i]! / n) : added(sorted[i]!));
   for (let from = 0, to = 1; from < n; from = to++) {
-    const moment = added(sorted[from]!);
-    while (to < n && added(sorted[to]!) === moment) to++;
+    const moment = momentOf(from);
+    while (to < n && momentOf(to) === moment) to++;
     if (to - from < 2) continue;
     for (const c of byName(sorted.slice(from, to))) sorted[from++] = c;
   }
@@ -87,9 +84,9 @@ function byAge(items: CatalogItem[]): CatalogItem[] {
 
 function inOrder(all: CatalogItem[]): CatalogItem[] {
   if (S.sort === "o") return st.tab === "fav" ? byFavourite(all) : all;
-  // Title lines lead what the provider put below them, and nothing else.
+  // Title lines lead what the provider put below them, and nothing else. Posters have none.
   const isTitle = separators();
-  const items = all.filter((c) => !isTitle(c));
+  const items = gridMode() ? all : all.filter((c) => !isTitle(c));
   if (S.sort === "a") return byName(items);
   if (S.sort === "z") return byName(items, true);
   return byAge(items);

@@ -1,4 +1,4 @@
-import { eo, rawEpg } from "../../common/guide/programmes";
+import { eo, guideLists, rawEpg } from "../../common/guide/programmes";
 import { drawNow, hear, tell } from "../changes";
 import { guideTime, searchGuide } from "../lib/epg";
 import { midnight } from "../lib/guidegrid";
@@ -71,7 +71,8 @@ export async function renderQProg(): Promise<void> {
   const shown = !!listing() && st.tab !== "radio";
   const off = eo();
   const now = guideTime(Date.now(), off);
-  const ways = { listOf: rawEpg, shown: visibles(), now, off, max: 14, enough: 300, once: true };
+  const how = { now, off, max: 14, enough: 300, once: true };
+  const ways = { listOf: rawEpg, lists: guideLists(), shown: visibles(), ...how };
   const hits = shown ? await inTurns(searchGuide(ensureIdx().live, st.q, ways), breathe) : [];
   if (mine !== drawing) return;
   found = hits;

@@ -5,7 +5,7 @@ import { initRows } from "../lib/hrows";
 import * as perf from "../lib/perf";
 import { sourceId } from "../lib/sources";
 import { MINUTE } from "../lib/units";
-import { nextPicture } from "../pacing";
+import { inSlices, nextPicture } from "../pacing";
 import { log, warm } from "../player";
 import { BOOT } from "../safemode";
 import { openSrc } from "../srcui";
@@ -58,10 +58,10 @@ async function readFull(): Promise<Stored> {
   return Promise.all([idbGet("ch") as Promise<List>, idbGet("trash") as Promise<List>]);
 }
 
-/** Those of the sources that there are: what a removed one left may still rest. */
-function owned(items: CatalogItem[]): CatalogItem[] {
+/** Tells what comes from a source that there is: what a removed one left may still rest. */
+function owned(): (c: CatalogItem) => boolean {
   const ids = new Set(S.srcs.map((source) => source.id));
-  return items.filter((c) => ids.has(sourceId(c)));
+  return (c) => ids.has(sourceId(c));
 }
 
 /** False when the stored catalogue is lost or was never there: only the sources can bring it. */
@@ -69,21 +69,25 @@ let complete = false;
 
 /** Puts the stored lists in place, indexed in slices so that the page stays quick. */
 async function install([stored, trash]: Stored): Promise<void> {
+  let put = () => tell("catalogue");
   try {
     if (Array.isArray(trash)) st.tr = trash;
-    const items = Array.isArray(stored) ? owned(stored) : [];
+    const items: CatalogItem[] = [];
+    const isOwned = owned();
+    if (Array.isArray(stored)) await inSlices(stored, (c) => isOwned(c) && items.push(c));
     if (items.length) {
       const byId = await mapAhead(items);
       await indexAhead(items);
-      setCatalogue(items, byId);
+      put = () => setCatalogue(items, byId);
       complete = true;
     }
   } catch (e) {
     log(`Listes enregistrées illisibles : ${e}`);
   }
   boot.partial = false;
+  // Told once: what follows a change of the whole catalogue is worked out anew each time.
+  put();
   migrateHg();
-  tell("catalogue");
 }
 
 /** Whether the short list has all that the first picture shows: the home, or the top of the channels as they come. */
@@ -102,7 +106,7 @@ async function firstList(quick: Ahead["quick"]): Promise<(() => Promise<void>) |
   const goOn = async () => install(await readFull());
   const first = isQuick() && (await Promise.race([quick, sleep(PATIENCE)]));
   if (!Array.isArray(first) || !first.length) return void (await goOn());
-  const items = owned(first);
+  const items = first.filter(owned());
   applyGren(items);
   setCatalogue(items);
   return goOn;

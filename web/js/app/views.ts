@@ -94,11 +94,13 @@ async function makeReady(): Promise<void> {
 
 /** Draws the page, with `more` views of features. From then on it follows the changes. */
 export async function drawPage(more: readonly View[]): Promise<void> {
+  let lists: Promise<void> | undefined;
   const ready = (what: Change) => {
-    if (what === "catalogue" && isLong()) return makeReady().then(nextPicture);
+    if (what === "catalogue" && isLong()) return (lists = makeReady().then(nextPicture));
     if (what === "view" && isLong() && st.q.trim()) return listReady();
-    // A guide changes every row. Making them and laying them out in one task would hold up the page.
-    if (what === "guide" && isLong()) return breathe();
+    // A guide changes every row. Making them and laying them out in one task would hold up the page, and so would lists
+    // that are still being worked out.
+    if (what === "guide" && isLong()) return Promise.all([lists, breathe()]);
   };
   drawViews([...VIEWS, ...more], ready);
   hear("language", () => drawNow(true));

@@ -326,6 +326,9 @@ it("searches the titles of the week, whatever their accents", () => {
   expect(search("été", { enough: 1 })).toHaveLength(2);
   expect(search("été", { max: 3 })).toHaveLength(3);
   expect(search("ét")).toEqual([]);
+  // Who knows all lists learns sooner that none has it.
+  expect(search("été", { lists: [[], list] })).toHaveLength(4);
+  expect(search("été", { lists: [[show(1, "Un jour d'hiver")]] })).toEqual([]);
 });
 
 it.each([

@@ -1,5 +1,5 @@
 import type { CatalogItem, ItemType } from "../types/catalog";
-import { makeMatcher, onlyMarks, spacedAnyhow, type Title, unmarked } from "./names";
+import { beginsMarked, makeMatcher, onlyMarks, spacedAnyhow, type Title, unmarked } from "./names";
 
 export interface LookupWays {
   /** The most results of each type. */
@@ -59,15 +59,17 @@ const UNMARKED = 2.5;
 
 /** Ranks the names that begin with a text, however both are spaced: `SAME` when but its year and marks follow, else 0. */
 function beginner(text: string): (title: Title) => number | undefined {
-  const begins = new RegExp(`^${spacedAnyhow(text)}`, "m");
-  const whole = new RegExp(`^${spacedAnyhow(text)}(?: (.*))?$`);
+  const spaced = spacedAnyhow(text);
+  const begins = new RegExp(`^${spaced}`, "m");
+  const marked = beginsMarked(spaced);
+  const whole = new RegExp(`^${spaced}(?: (.*))?$`);
   const isWhole = (name: string) => {
     const rest = whole.exec(name);
     return !!rest && (!rest[1] || (!/[^\0-\x7f]/.test(rest[1]) && onlyMarks(rest[1])));
   };
   return ({ n }) => {
-    if (!begins.test(n)) return undefined;
-    return (n.includes("\n") ? n.split("\n").some(isWhole) : isWhole(n)) ? SAME : 0;
+    if (marked.test(n) && n.split("\n").some(isWhole)) return SAME;
+    return begins.test(n) ? 0 : undefined;
   };
 }
 

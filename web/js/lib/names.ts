@@ -1,4 +1,5 @@
 export {
+  beginsMarked,
   cleanName,
   cleanOnce,
   dropBrackets,

@@ -1,4 +1,4 @@
-import { eo } from "../../common/guide/programmes";
+import { eo, guideLists } from "../../common/guide/programmes";
 import { searched } from "../../common/titles/searched";
 import { catalogue } from "../catalogue";
 import { timesTold } from "../changes";
@@ -53,7 +53,7 @@ function* items(text: string, max: Record<ItemType, number>, shown = offered): G
 
 function* programmes(text: string): Generator<void, Result[]> {
   const off = eo();
-  const ways = { listOf: catalogue.programmes, shown: catalogue.visibles(), off };
+  const ways = { listOf: catalogue.programmes, lists: guideLists(), shown: catalogue.visibles(), off };
   const now = guideTime(Date.now(), off);
   const found = yield* searchGuide(catalogue.list("live"), text, { ...ways, now });
   return found.map((hit) => ({ of: "guide", ...hit }));

@@ -69,14 +69,11 @@ export const isPart = (source: string): boolean =>
 
 // Reading
 
-function offer(items: readonly CatalogItem[]): void {
+/** Notes what is being read, from these sources. */
+function offer(items: readonly CatalogItem[], sources: Iterable<string>): void {
   const some = new Set<CatalogItem>();
-  const sources = new Set<string>();
-  for (let i = 0; i < items.length; i++) {
-    if (i % 50 === 0) some.add(items[i]!);
-    if (!i || items[i]!.s !== items[i - 1]!.s) sources.add(sourceId(items[i]!));
-  }
-  offered = { some, sources };
+  for (let i = 0; i < items.length; i += 50) some.add(items[i]!);
+  offered = { some, sources: new Set(sources) };
 }
 
 type Found = Shelf | CatalogItem[] | undefined;
@@ -87,7 +84,7 @@ async function look(store: IDBObjectStore): Promise<Found> {
   const blocks = found && "blocks" in found;
   shelf = blocks ? found : NONE;
   note("ch", false);
-  if (found && !blocks) offer(found);
+  if (found && !blocks) offer(found, found.map(sourceId));
   return found;
 }
 
@@ -119,12 +116,7 @@ async function find<T>(work: (found: Found, store: IDBObjectStore) => T | Promis
 
 /** The whole catalogue, or nothing when there is none. What can't be read of it is left out. */
 export const readCatalogue = (): Promise<CatalogItem[] | undefined | null> =>
-  find(async (found, store) => {
-    if (!found || !("blocks" in found)) return found;
-    const items = await readBlocks(store, found);
-    offer(items);
-    return items;
-  });
+  find((found, store) => (found && "blocks" in found ? readBlocks(store, found) : found));
 
 async function readBlocks(store: IDBObjectStore, { blocks, runs }: Shelf): Promise<CatalogItem[]> {
   const ask = async (block?: Block) => {
@@ -144,7 +136,10 @@ async function readBlocks(store: IDBObjectStore, { blocks, runs }: Shelf): Promi
   }
   for (const s of lost) standIn(bySource.get(s));
   whole = new Set([...bySource.keys()].filter((s) => !lost.has(s)));
-  return inOrder(bySource, runs);
+  const items = inOrder(bySource, runs);
+  const isThere = (s: string) => bySource.get(s)!.length > 0;
+  offer(items, [...bySource.keys()].filter(isThere));
+  return items;
 }
 
 function inOrder(bySource: ReadonlyMap<string, CatalogItem[]>, runs: readonly Run[]): CatalogItem[] {

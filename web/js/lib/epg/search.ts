@@ -36,8 +36,20 @@ function written(word: string): RegExp {
   return new RegExp(source, "i");
 }
 
-/** Finds titles that hold this text, however it is written. Nothing under 3 letters. */
-export function titleFinder(text: string): ((title: string) => boolean) | undefined {
+/** Parts the titles of a list, which are read many times faster as one text. No title holds it. */
+const END = "\0";
+const texts = new WeakMap<readonly Programme[], string>();
+
+function titlesOf(list: readonly Programme[]): string {
+  let text = texts.get(list);
+  if (text === undefined) texts.set(list, (text = list.map((p) => p.t).join(END)));
+  return text;
+}
+
+type Test = (text: string) => boolean;
+
+/** Whether a title holds this text, however it is written, and whether any of several does. Nothing under 3 letters. */
+function finder(text: string): { fits: Test; inAny: Test } | undefined {
   const query = spelt(text);
   if (query.length < 3) return undefined;
   // To spell a title out is dear, and a guide has half a million: most are ruled out as they are written.
@@ -47,12 +59,31 @@ export function titleFinder(text: string): ((title: string) => boolean) | undefi
     // The longest is in the fewest titles.
     .sort((a, b) => b.length - a.length)
     .map(written);
-  return (title) => words.every((w) => w.test(title)) && spelt(title).includes(query);
+  const fits: Test = (title) => words.every((w) => w.test(title)) && spelt(title).includes(query);
+  const longest = words[0] && new RegExp(words[0], "gi");
+  const inAny: Test = (titles) => {
+    if (!longest) return titles.split(END).some(fits);
+    longest.lastIndex = 0;
+    while (longest.test(titles)) {
+      const end = titles.indexOf(END, longest.lastIndex);
+      const from = titles.lastIndexOf(END, longest.lastIndex - 1) + 1;
+      if (fits(titles.slice(from, end < 0 ? undefined : end))) return true;
+      if (end < 0) return false;
+      longest.lastIndex = end;
+    }
+    return false;
+  };
+  return { fits, inAny };
 }
+
+/** Finds titles that hold this text, however it is written. Nothing under 3 letters. */
+export const titleFinder = (text: string): Test | undefined => finder(text)?.fits;
 
 export interface SearchWays {
   /** The channel's tidy list, guide time. */
   listOf(c: CatalogItem): readonly Programme[];
+  /** All that there are: mostly none has it, and thousands of channels needn't be asked for theirs. */
+  lists?: Iterable<readonly Programme[]>;
   /** Whether the user may see a channel. */
   shown?(c: CatalogItem): boolean;
   /** Guide time. */
@@ -75,14 +106,22 @@ const CHANNELS = 1024;
 export function* searchGuide(
   channels: Iterable<CatalogItem>,
   text: string,
-  { listOf, shown = () => true, now, off, max = 40, enough = 400, once = false }: SearchWays,
+  { listOf, lists, shown = () => true, now, off, max = 40, enough = 400, once = false }: SearchWays,
 ): Generator<void, ChannelProgramme[]> {
-  const fits = titleFinder(text);
-  if (!fits) return [];
+  const sought = finder(text);
+  if (!sought) return [];
   /** What each list has. The versions of a channel share one. */
   const read = new Map<readonly Programme[], Programme[]>();
   const found: ChannelProgramme[] = [];
   let n = 0;
+  let isThere = !lists;
+  for (const list of lists ?? []) {
+    if (++n % TURN === 0) yield;
+    isThere = sought.inAny(titlesOf(list));
+    if (isThere) break;
+    read.set(list, []);
+  }
+  if (!isThere) return [];
   for (const c of channels) {
     if (++n % CHANNELS === 0) yield;
     if (!shown(c)) continue;
@@ -92,9 +131,10 @@ export function* searchGuide(
     if (!hits) {
       read.set(list, (hits = []));
       if (read.size % TURN === 0) yield;
+      if (!sought.inAny(titlesOf(list))) continue;
       for (let i = placeAt(list, now); i < list.length && list[i]!.s < now + WEEK; i++) {
         const p = list[i]!;
-        if (p.e <= now || !fits(p.t)) continue;
+        if (p.e <= now || !sought.fits(p.t)) continue;
         hits.push(p);
         if (once && found.length + hits.length > enough) break;
       }

@@ -118,12 +118,13 @@ const VERSION = `${QUALITY}|vostfr|vost|stfr|stvf|vf[fqi]?|truefrench|french|vo|
 const NOISE = new RegExp(`(?:[^a-z0-9+]+|\\b(?:${QUALITY})\\b)+`, "g");
 const VOD_NOISE = new RegExp(`(?:[^a-z0-9]+|\\b(?:${VERSION})\\b)+`, "g");
 
-/** The first word that follows rules out most names. Whoever looks up "la" asks this of thousands. */
-const BEGINS_MARKED = new RegExp(`^[^a-z0-9+]*(?:$|\\d|(?:${VERSION})\\b)`);
+/** Finds what begins so and goes on with marks, if with anything: see `onlyMarks`. Thousands of names begin with "la". */
+export const beginsMarked = (begin: string): RegExp =>
+  new RegExp(`^${begin}(?:$| [^a-z0-9+]*(?:$|\\d|(?:${VERSION})\\b))`, "m");
 
 /** True when what follows a title in a comparable name tells but its year, rating, quality and language. */
 export const onlyMarks = (rest: string): boolean =>
-  BEGINS_MARKED.test(rest) && /^\s*(?:(?:19|20)\d\d(?: \d\d? \d)?)?\s*$/.test(rest.replace(VOD_NOISE, " "));
+  /^\s*(?:(?:19|20)\d\d(?: \d\d? \d)?)?\s*$/.test(rest.replace(VOD_NOISE, " "));
 
 const isYear = (text: string): boolean => /^(?:19|20)\d\d$/.test(text);
 const isRating = (text: string): boolean => /^\d\d?\.\d$/.test(text);
