@@ -29,25 +29,32 @@ const click = (page: Page, selector: string): Promise<number> =>
 /** Scrolls the list by screens: the most script for one of them, and the most rows in the page, in screens. */
 async function scroll({ page, script }: App, screens: number): Promise<{ worst: number; rows: number }> {
   const list = await page.$("#chs");
-  let [worst, rows] = [0, 0];
-  for (let i = 0; i < screens; i++) {
-    const ms = await script(() =>
-      list!.evaluate(async (el) => {
-        el.scrollBy({ top: el.clientHeight, behavior: "instant" });
-        // Its event comes with the next picture, which a busy machine may draw late: two screens would count as one.
-        for (let i = 0; i < 2; i++) await new Promise(requestAnimationFrame);
-      }),
-    );
-    worst = Math.max(worst, ms);
-    const drawn = await list!.evaluate((el, row) => {
-      const all = [...document.querySelectorAll(row)];
-      const top = Math.min(...all.map((r) => r.getBoundingClientRect().top));
-      const bottom = Math.max(...all.map((r) => r.getBoundingClientRect().bottom));
-      return (bottom - top) / el.clientHeight;
-    }, ROW);
-    rows = Math.max(rows, drawn);
-  }
-  return { worst, rows };
+  let rows = 0;
+  const times = await inLaps(async () => {
+    const lap: number[] = [];
+    await list!.evaluate((el) => el.scrollTo({ top: 0, behavior: "instant" }));
+    await page.waitForTimeout(500);
+    for (let i = 0; i < screens; i++) {
+      lap.push(
+        await script(() =>
+          list!.evaluate(async (el) => {
+            el.scrollBy({ top: el.clientHeight, behavior: "instant" });
+            // Its event comes with the next picture, which a busy machine may draw late: two screens would count as one.
+            for (let i = 0; i < 2; i++) await new Promise(requestAnimationFrame);
+          }),
+        ),
+      );
+      const drawn = await list!.evaluate((el, row) => {
+        const all = [...document.querySelectorAll(row)];
+        const top = Math.min(...all.map((r) => r.getBoundingClientRect().top));
+        const bottom = Math.max(...all.map((r) => r.getBoundingClientRect().bottom));
+        return (bottom - top) / el.clientHeight;
+      }, ROW);
+      rows = Math.max(rows, drawn);
+    }
+    return lap;
+  });
+  return { worst: Math.max(...times), rows };
 }
 
 /** Opens the sheets of some films: first as they are, then with what is known of them by now. */

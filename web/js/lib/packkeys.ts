@@ -76,11 +76,17 @@ export function packMap<T>(marks: T): T | PackedMap {
   const keys = Object.keys(marks);
   if (keys.length < FEW) return marks;
   const dates = new Map<number, string[]>();
+  // Neighbours mostly have the same date.
+  let last: number | undefined;
+  let held: string[] | undefined;
   for (const key of keys) {
     const date = Number(marks[key]) || 0;
-    const held = dates.get(date);
-    if (held) held.push(key);
-    else dates.set(date, [key]);
+    if (!held || date !== last) {
+      last = date;
+      held = dates.get(date);
+      if (!held) dates.set(date, (held = []));
+    }
+    held.push(key);
   }
   const t: PackedMap["t"] = {};
   for (const [date, list] of dates) t[date] = packList(list);

@@ -1,7 +1,7 @@
 import type { FavList, ItemId } from "../types/catalog";
 import type { DatedMarks, ListItems, ListNames, RenameMarks } from "../types/state";
 import type { PortableKey } from "../types/sync";
-import { after, dateOf, FOUND, isPast, newest, overlay, without } from "./gestures";
+import { after, dateOf, FOUND, isPast, lacking, newest, overlay, without } from "./gestures";
 import { TYPES } from "./itemrules";
 import { LATER } from "./later";
 import { bare } from "./objects";
@@ -58,7 +58,12 @@ export function reconcile(
 
 export function mergeMarks(a: Partial<HideMarks>, b: Partial<HideMarks>, now = Date.now()): HideMarks {
   const shwAt = newest(a.shwAt, b.shwAt);
-  const hidAt = without(newest(a.hidAt, b.hidAt), (key, at) => dateOf(at) <= dateOf(shwAt[key]));
+  const all = newest(a.hidAt, b.hidAt);
+  // Much more is hidden than was ever shown again.
+  const hidAt = lacking(
+    all,
+    Object.keys(shwAt).filter((key) => key in all && !isHidden(key, all, shwAt)),
+  );
   return { hidAt, shwAt: without(shwAt, (key, at) => isPast(at, now) && !(key in hidAt)) };
 }
 
