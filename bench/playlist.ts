@@ -12,7 +12,7 @@ const bench: Bench = async (add) => {
   const ours: number[] = [];
   const theirs: number[] = [];
   let n = 0;
-  for (let i = 0; i < 3; i++) {
+  for (let i = 0; i < 7; i++) {
     globalThis.gc?.();
     ours.push(await time(() => (n = parseM3U(text).length)));
     globalThis.gc?.();
