@@ -12,8 +12,8 @@ export interface OwnCatalogue extends Catalogue, Questions {
   listed(): (c: CatalogItem) => boolean;
   /** The versions of an item, the proposed one first. Empty when it is the only one. */
   versions(c: CatalogItem): readonly CatalogItem[];
-  /** The channels that a guide is for, as far as the lists hold them. */
-  guideChannels(): CatalogItem[];
+  /** Tells which channels a guide is for, as far as the lists hold them. */
+  forGuide(): (c: CatalogItem) => boolean;
   /** Settles once the guide that is on its way is there, or has failed; nothing when none is. */
   guideComing(): Promise<unknown> | undefined;
   /** The channel is out of service at the provider for now. */

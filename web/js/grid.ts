@@ -28,5 +28,8 @@ export async function open(): Promise<void> {
 
 export const gridShown = (): boolean => !!view?.isOpen();
 
+/** Settles when the open grid can be drawn at once. */
+export const gridReady = async (): Promise<void> => void (gridShown() && (await view!.askAhead()));
+
 /** Draws the open grid anew, where it stands. */
 export const renderGrid = (): void => view?.render();

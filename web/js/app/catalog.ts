@@ -291,6 +291,12 @@ export function hiddenGroups(type: string): ReadonlySet<string> {
   return names;
 }
 
+const hiddenNow = (): Record<ItemType, ReadonlySet<string>> => ({
+  live: hiddenGroups("live"),
+  film: hiddenGroups("film"),
+  serie: hiddenGroups("serie"),
+});
+
 type Test = (c: CatalogItem) => boolean;
 
 let asked: { isOf: Trace; test: Test } | undefined;
@@ -309,7 +315,7 @@ export function lesser(): Test {
   const one = opt("merge") === "hide";
   const poor = opt("sdHide");
   const keys = hiddenKeys();
-  const hidden = { live: hiddenGroups("live"), film: hiddenGroups("film"), serie: hiddenGroups("serie") };
+  const hidden = hiddenNow();
   const isShut: Test = (c) => locks && hiddenByLock(c);
   const isKept: Test = (c) => !setAside(c.id) && !hidden[c.type || "live"].has(c.group);
   const isHidden: Test = (c) => keys.size > 0 && keys.has(itemKey(c));
@@ -422,7 +428,8 @@ export function visibles(marked = false): Test {
 /** The same for lists that nobody searched or put together: what hidden categories hold is not in them. */
 export function listed(): Test {
   const isVisible = visibles();
-  return (c) => !hiddenGroups(c.type || "live").has(c.group) && isVisible(c);
+  const hidden = hiddenNow();
+  return (c) => !hidden[c.type || "live"].has(c.group) && isVisible(c);
 }
 
 /** True when an item is shown anywhere: in the lists, at home, in the search and the guide. */

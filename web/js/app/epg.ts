@@ -32,11 +32,13 @@ export function subOf(c: CatalogItem, now: Programme | null): string {
   return next ? `À suivre ${timeFr(next.s)} · ${asIs(next.t)}` : asIs(catLabel(c.group));
 }
 
-/** The channels that a guide is for, as far as the lists hold them. */
-export function guideChannels(): CatalogItem[] {
+/** Tells which channels a guide is for, as far as the lists hold them. */
+export function forGuide(): (c: CatalogItem) => boolean {
   const isShown = listed();
-  return ensureIdx().live.filter((c) => !c._r && !isSep(c) && isShown(c));
+  return (c) => !c._r && !isSep(c) && isShown(c);
 }
+
+export const guideChannels = (): CatalogItem[] => ensureIdx().live.filter(forGuide());
 
 /** How many of them have programmes. */
 export const epgCount = (): number => guideChannels().filter(hasEpg).length;

@@ -133,7 +133,7 @@ const own: OwnCatalogue = {
   visibles: Catalog.visibles,
   listed: Catalog.listed,
   versions: Catalog.versions,
-  guideChannels: Epg.guideChannels,
+  forGuide: Epg.forGuide,
   guideComing,
   srcCounts,
   isDead: DeadChannels.isDeadCh,

@@ -1,6 +1,6 @@
 import { drawInTurns, drawNow, drawViews, hear, released, type View } from "../changes";
 import { guideShown, renderGuide, showInfo } from "../epgui";
-import { gridShown, renderGrid } from "../grid";
+import { gridReady, gridShown, renderGrid } from "../grid";
 import { breathe, nextPicture } from "../pacing";
 import { refreshBadge } from "../profiles";
 import { recsShown, renderButton, renderRecs } from "../recui";
@@ -85,7 +85,7 @@ const isLong = (): boolean => S.ch.length > SHORT && isList();
 
 /** The lists of a long catalogue are worked out in turns of their own before they are drawn. */
 async function makeReady(): Promise<void> {
-  for (const make of [countGroups, pickItems, listReady, warmRows, measureRows, renderGroups]) {
+  for (const make of [countGroups, pickItems, listReady, warmRows, measureRows, gridReady, renderGroups]) {
     await breathe();
     await released();
     await make();
@@ -100,7 +100,7 @@ export async function drawPage(more: readonly View[]): Promise<void> {
     if (what === "view" && isLong() && st.q.trim()) return listReady();
     // A guide changes every row. Making them and laying them out in one task would hold up the page, and so would lists
     // that are still being worked out.
-    if (what === "guide" && isLong()) return Promise.all([lists, breathe()]);
+    if (what === "guide" && isLong()) return Promise.all([lists, breathe().then(gridReady)]);
   };
   drawViews([...VIEWS, ...more], ready);
   hear("language", () => drawNow(true));

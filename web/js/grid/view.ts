@@ -13,7 +13,7 @@ import { isSep, searchName } from "../lib/names";
 import { finish } from "../lib/steps";
 import { still } from "../lib/still";
 import { covers, type Range, rangeFor } from "../lib/vwin";
-import { afterPicture, breathe, inTurns } from "../pacing";
+import { afterPicture, breathe, inSlices, inTurns } from "../pacing";
 import { pictures } from "../pictures";
 import { drop } from "../poster";
 import type { CatalogItem, ItemId } from "../types/catalog";
@@ -106,9 +106,22 @@ export const isOpen = (): boolean => !!$<HTMLDialogElement>("#dGrid")?.open;
 
 let channels: readonly CatalogItem[] = [];
 
+/** The channels that fit what is typed, as long as they are looked for among the same. */
+interface Fit {
+  of?: readonly CatalogItem[];
+  text?: string;
+  found: readonly CatalogItem[];
+}
+let fit: Fit = { found: [] };
+
+/** What was found in turns before the open grid is drawn anew, and for which catalogue. */
+let ahead: { at: number; channels: readonly CatalogItem[]; fit: Fit } | undefined;
+
 function findChannels(): void {
-  channels = catalogue.guideChannels();
-  fit = { found: [] };
+  const made = ahead?.at === timesTold("catalogue") ? ahead : undefined;
+  channels = made?.channels ?? catalogue.list("live").filter(catalogue.forGuide());
+  fit = made?.fit ?? { found: [] };
+  ahead = undefined;
 }
 
 /** Favourites are there in the version that was chosen, and from hidden categories too. */
@@ -127,24 +140,37 @@ function isListed(c: CatalogItem): boolean {
   return has;
 }
 
-/** The channels that fit what is typed, as long as they are looked for among the same. */
-let fit: { of?: readonly CatalogItem[]; text?: string; found: readonly CatalogItem[] } = { found: [] };
+/** Forgets the answers of another guide. */
+function followGuide(): void {
+  const now = timesTold("guide") + timesTold("epgsync") + timesTold("option");
+  if (guide !== now) listed = new WeakMap();
+  guide = now;
+}
 
-function* search(all: readonly CatalogItem[], typed: string): Generator<void, void> {
+function* search(all: readonly CatalogItem[], typed: string): Generator<void, Fit> {
   const text = searchName(typed);
-  fit = { of: all, text: typed, found: text ? yield* fitting(all, text, searched) : all };
+  return { of: all, text: typed, found: text ? yield* fitting(all, text, searched) : all };
+}
+
+/** Asks thousands of channels in turns, before the open grid is drawn anew. */
+export async function askAhead(): Promise<void> {
+  followGuide();
+  const at = timesTold("catalogue");
+  const isIn = catalogue.forGuide();
+  const all: CatalogItem[] = [];
+  await inSlices(catalogue.list("live"), (c) => isIn(c) && all.push(c) && isListed(c), breathe);
+  const fit = await inTurns(search(all, choice.q), breathe);
+  if (isOpen()) ahead = { at, channels: all, fit };
 }
 
 /** Those that the user chose, as far as they have programmes. */
 function pick(): Row[] {
   const { grp, q } = choice;
   favs = catalogue.favAll();
-  const now = timesTold("guide") + timesTold("epgsync") + timesTold("option");
-  if (guide !== now) listed = new WeakMap();
-  guide = now;
+  followGuide();
   const found: Row[] = [];
   const all = grp === "__fav" ? favourites() : channels;
-  if (fit.of !== all || fit.text !== q) finish(search(all, q));
+  if (fit.of !== all || fit.text !== q) fit = finish(search(all, q));
   for (const c of fit.found) {
     if (grp && !grp.startsWith("__") && c.group !== grp) continue;
     if (isListed(c) && found.push({ c }) === MOST) break;
@@ -647,7 +673,7 @@ function build(): void {
   };
   const filter = debounce(async () => {
     const { value } = el<HTMLInputElement>("gQ");
-    if (choice.grp !== "__fav") await inTurns(search(channels, value), breathe);
+    if (choice.grp !== "__fav") fit = await inTurns(search(channels, value), breathe);
     if (value !== el<HTMLInputElement>("gQ").value) return;
     choice.q = value;
     if (isOpen()) layout();
@@ -675,6 +701,7 @@ function build(): void {
     clear();
     rows = channels = [];
     fit = { found: [] };
+    ahead = undefined;
   });
   new ResizeObserver(() => {
     if (!isOpen() || !measure()) return;
