@@ -20,7 +20,9 @@ const bench: Bench = async (add) => {
   }
   add({ what: `Lire une liste de ${n} entrées (${mb} Mo)`, value: median(ours), unit: "ms" });
   add({ what: "… iptv-playlist-parser, même texte", value: median(theirs), unit: "ms" });
-  add({ what: "… fois plus vite", value: median(theirs) / median(ours), unit: "×", limit: 5 });
+  // A machine may be half as fast some seconds later: only what was read one after the other is compared.
+  const faster = median(ours.map((ms, i) => theirs[i]! / ms));
+  add({ what: "… fois plus vite", value: faster, unit: "×", limit: 5 });
 };
 
 export default bench;
