@@ -128,7 +128,9 @@ export function* taking(
   for (const [id, d] of Object.entries(file.data))
     data[id] = id === followed(st) ? d : { renK: d.renK, grenK: d.grenK, ks: d.ks };
   const profiles = layProfiles(file.profiles, told(st), st.edited);
-  const merged = merge(snapshot(st, nameOf, idx), { ...file, profiles, data }, idx, now);
+  const mine = snapshot(st, nameOf, idx);
+  yield;
+  const merged = merge(mine, { ...file, profiles, data }, idx, now);
   yield;
   for (const id in merged.data) merged.data[id] = settle(merged.data[id]!, idx);
   const applied = applyTo(st, merged, idx);
