@@ -8,6 +8,8 @@ import {
   isMisled,
   epgKey as keyOf,
   listAt,
+  type SearchWays,
+  searchGuide,
   shiftList,
   shiftP,
 } from "../../js/lib/epg";
@@ -100,7 +102,7 @@ export function epgKey(c: CatalogItem): string {
 export const guideList = (c: CatalogItem): Programme[] | undefined => listAt(guide.E, epgKey(c));
 
 /** Every list that a channel may have. */
-export function* guideLists(): Generator<readonly Programme[]> {
+function* guideLists(): Generator<readonly Programme[]> {
   for (const key of Object.keys(guide.E)) yield listAt(guide.E, key) ?? [];
   for (const { list } of shorts.values()) yield list;
 }
@@ -126,6 +128,14 @@ export function rawEpg(c: CatalogItem): Programme[] {
   if (!list) return short;
   return face.eager || isOver(short, guideNow()) || onAt(list, guideNow()) ? list : short;
 }
+
+/** Programmes of the next 7 days by their title, soonest first, in shown time. Nothing under 3 letters. */
+export const findProgrammes = (
+  channels: Iterable<CatalogItem>,
+  text: string,
+  how: Pick<SearchWays, "shown" | "max" | "enough" | "once">,
+): ReturnType<typeof searchGuide> =>
+  searchGuide(channels, text, { ...how, listOf: rawEpg, lists: guideLists(), now: guideNow(), off: eo() });
 
 /** Whether that list holds anything. Thousands of channels are asked, and the lists of a few are read. */
 export const hasEpg = (c: CatalogItem): boolean =>

@@ -84,9 +84,9 @@ function byAge(items: CatalogItem[]): CatalogItem[] {
 
 function inOrder(all: CatalogItem[]): CatalogItem[] {
   if (S.sort === "o") return st.tab === "fav" ? byFavourite(all) : all;
-  // Title lines lead what the provider put below them, and nothing else. Posters have none.
+  // Title lines lead what the provider put below them, and nothing else.
   const isTitle = separators();
-  const items = gridMode() ? all : all.filter((c) => !isTitle(c));
+  const items = all.filter((c) => !isTitle(c));
   if (S.sort === "a") return byName(items);
   if (S.sort === "z") return byName(items, true);
   return byAge(items);

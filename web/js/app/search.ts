@@ -1,6 +1,6 @@
-import { eo, guideLists, rawEpg } from "../../common/guide/programmes";
+import { eo, findProgrammes } from "../../common/guide/programmes";
 import { drawNow, hear, tell } from "../changes";
-import { guideTime, searchGuide } from "../lib/epg";
+import { guideTime } from "../lib/epg";
 import { midnight } from "../lib/guidegrid";
 import { dayName } from "../lib/locale";
 import { breathe, inTurns } from "../pacing";
@@ -70,10 +70,8 @@ export async function renderQProg(): Promise<void> {
   const mine = ++drawing;
   const shown = !!listing() && st.tab !== "radio";
   const off = eo();
-  const now = guideTime(Date.now(), off);
-  const how = { now, off, max: 14, enough: 300, once: true };
-  const ways = { listOf: rawEpg, lists: guideLists(), shown: visibles(), ...how };
-  const hits = shown ? await inTurns(searchGuide(ensureIdx().live, st.q, ways), breathe) : [];
+  const ways = { shown: visibles(), max: 14, enough: 300, once: true };
+  const hits = shown ? await inTurns(findProgrammes(ensureIdx().live, st.q, ways), breathe) : [];
   if (mine !== drawing) return;
   found = hits;
   if (st.found !== found.length) {

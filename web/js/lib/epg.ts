@@ -25,7 +25,7 @@ export {
   type Wanted,
 } from "./epg/links";
 export { covers, guideEnd, hasAny, inParts, listAt, mergeGuides, storedGuide } from "./epg/maps";
-export { searchGuide, titleFinder } from "./epg/search";
+export { type SearchWays, searchGuide, titleFinder } from "./epg/search";
 export {
   type Follow,
   guideFollower,

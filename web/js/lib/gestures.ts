@@ -86,19 +86,6 @@ export function without<T>(map: Record<string, T>, drops: (key: string, v: T) =>
   return lacking(map, gone);
 }
 
-/** Whether another map has each of these marks with the same date, or with a later one. */
-function isKnown(marks: DatedMarks, to: DatedMarks): boolean {
-  for (const key in marks) if (dateOf(marks[key]) > dateOf(to[key])) return false;
-  return true;
-}
-
-/**
- * The marks of both, the later date for each key. Mostly one of them knows all that the other does, and is the answer
- * itself: to copy tens of thousands takes far longer than to see that.
- */
-export function newest(a?: DatedMarks | null, b?: DatedMarks | null): DatedMarks {
-  const mine = a ?? bare();
-  if (!b || isKnown(b, mine)) return mine;
-  if (isKnown(mine, b)) return b;
-  return overlay(mine, b, (theirs, held) => (dateOf(theirs) > dateOf(held) ? dateOf(theirs) : undefined));
-}
+/** The marks of both, the later date for each key. */
+export const newest = (a?: DatedMarks | null, b?: DatedMarks | null): DatedMarks =>
+  overlay(a, b, (theirs, mine) => (dateOf(theirs) > dateOf(mine) ? dateOf(theirs) : undefined));

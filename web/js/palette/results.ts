@@ -1,9 +1,8 @@
-import { eo, guideLists } from "../../common/guide/programmes";
+import { findProgrammes } from "../../common/guide/programmes";
 import { searched } from "../../common/titles/searched";
 import { catalogue } from "../catalogue";
 import { timesTold } from "../changes";
 import { asRead } from "../i18n";
-import { guideTime, searchGuide } from "../lib/epg";
 import { isLive, TYPES } from "../lib/itemrules";
 import { lookUp, type NameBlock } from "../lib/lookup";
 import { isSep, makeMatcher, searchName, spelt } from "../lib/names";
@@ -52,10 +51,7 @@ function* items(text: string, max: Record<ItemType, number>, shown = offered): G
 }
 
 function* programmes(text: string): Generator<void, Result[]> {
-  const off = eo();
-  const ways = { listOf: catalogue.programmes, lists: guideLists(), shown: catalogue.visibles(), off };
-  const now = guideTime(Date.now(), off);
-  const found = yield* searchGuide(catalogue.list("live"), text, { ...ways, now });
+  const found = yield* findProgrammes(catalogue.list("live"), text, { shown: catalogue.visibles() });
   return found.map((hit) => ({ of: "guide", ...hit }));
 }
 

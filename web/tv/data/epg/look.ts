@@ -1,6 +1,14 @@
-import { eo, fillGuide, guideList, guideNow, misled, rawEpg } from "../../../common/guide/programmes";
+import {
+  eo,
+  fillGuide,
+  findProgrammes,
+  guideList,
+  guideNow,
+  misled,
+  rawEpg,
+} from "../../../common/guide/programmes";
 import { xtOf } from "../../../common/sources";
-import { guideTime, nameKey, searchGuide, shiftP, shownTime } from "../../../js/lib/epg";
+import { guideTime, nameKey, shiftP, shownTime } from "../../../js/lib/epg";
 import { placeAt } from "../../../js/lib/epgtidy";
 import { finish } from "../../../js/lib/steps";
 import { DAY } from "../../../js/lib/units";
@@ -69,4 +77,4 @@ export function epgEndOf(c: CatalogItem): number {
 
 /** Programmes of the next 7 days by their title, soonest first. */
 export const epgSearch = (q: string, max = 40): ChannelProgramme[] =>
-  finish(searchGuide(D.live, q, { listOf: rawEpg, now: guideNow(), off: eo(), max }));
+  finish(findProgrammes(D.live, q, { max }));
