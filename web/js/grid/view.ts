@@ -114,11 +114,11 @@ interface Fit {
 }
 let fit: Fit = { found: [] };
 
-/** What was found in turns before the open grid is drawn anew, and for which catalogue. */
-let ahead: { at: number; channels: readonly CatalogItem[]; fit: Fit } | undefined;
+/** What was found in turns before the open grid is drawn anew, and for which state of the catalogue. */
+let ahead: { rev: string; channels: readonly CatalogItem[]; fit: Fit } | undefined;
 
 function findChannels(): void {
-  const made = ahead?.at === timesTold("catalogue") ? ahead : undefined;
+  const made = ahead?.rev === catalogue.rev ? ahead : undefined;
   channels = made?.channels ?? catalogue.list("live").filter(catalogue.forGuide());
   fit = made?.fit ?? { found: [] };
   ahead = undefined;
@@ -155,12 +155,12 @@ function* search(all: readonly CatalogItem[], typed: string): Generator<void, Fi
 /** Asks thousands of channels in turns, before the open grid is drawn anew. */
 export async function askAhead(): Promise<void> {
   followGuide();
-  const at = timesTold("catalogue");
+  const { rev } = catalogue;
   const isIn = catalogue.forGuide();
   const all: CatalogItem[] = [];
   await inSlices(catalogue.list("live"), (c) => isIn(c) && all.push(c) && isListed(c), breathe);
   const fit = await inTurns(search(all, choice.q), breathe);
-  if (isOpen()) ahead = { at, channels: all, fit };
+  if (isOpen()) ahead = { rev, channels: all, fit };
 }
 
 /** Those that the user chose, as far as they have programmes. */
