@@ -1,4 +1,5 @@
 import { isBag } from "../../js/lib/objects";
+import { unpackState } from "../../js/lib/packkeys";
 import { type ReadDoc, readDoc } from "../../js/lib/syncdoc";
 import type { ProfileData, SyncDoc } from "../../js/types/sync";
 
@@ -33,7 +34,8 @@ function from(worker: Worker, text: string): Promise<ReadDoc> {
         out = { doc, accepted: accepted ? (doc as SyncDoc) : null };
       } else {
         // On their way the maps got a prototype.
-        for (const map of Object.values(data.d)) if (isBag(map)) Object.setPrototypeOf(map, null);
+        for (const map of Object.values(unpackState(data.d)))
+          if (isBag(map)) Object.setPrototypeOf(map, null);
         out.accepted!.data[data.id] = data.d;
       }
     };

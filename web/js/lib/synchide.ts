@@ -56,22 +56,9 @@ export function reconcile(
   return { hidAt: overlay(hidAt, hide, (at) => at), shwAt: overlay(shwAt, show, (at) => at) };
 }
 
-/** Whether another map has each of these marks with the same date, or with a later one. */
-function isKnown(marks: DatedMarks, to: DatedMarks): boolean {
-  for (const key in marks) if (dateOf(marks[key]) > dateOf(to[key])) return false;
-  return true;
-}
-
-/**
- * The same as `newest`. Mostly one device knows all that the other does, and its map is the answer: to copy tens of
- * thousands of marks takes far longer than to see that, and these are never changed in place.
- */
-const latest = (a: DatedMarks = {}, b: DatedMarks = {}): DatedMarks =>
-  isKnown(b, a) ? a : isKnown(a, b) ? b : newest(a, b);
-
 export function mergeMarks(a: Partial<HideMarks>, b: Partial<HideMarks>, now = Date.now()): HideMarks {
-  const shwAt = latest(a.shwAt, b.shwAt);
-  const all = latest(a.hidAt, b.hidAt);
+  const shwAt = newest(a.shwAt, b.shwAt);
+  const all = newest(a.hidAt, b.hidAt);
   // Much more is hidden than was ever shown again.
   const hidAt = lacking(
     all,

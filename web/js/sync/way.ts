@@ -162,7 +162,11 @@ const way = (): Way => ({
     setLast(yield* Records.stamping(S, last, view, gestureAt));
   },
   parts: (file) => Object.keys(file.data).map((id) => Records.part(file, id)),
-  taking: (part, from) => taking(localizeDoc(part), from),
+  *taking(part, from) {
+    const file = localizeDoc(part);
+    yield;
+    return yield* taking(file, from);
+  },
   held: () => Records.held(S),
   known: (id, _, place) => ({
     ...Records.local(S, last(), view(), [id]),
