@@ -401,6 +401,20 @@ test("what others write while a new source is being loaded is kept", async () =>
   expect([S.srcs.length, S.fav, account.doc.data["p0"]!.fav]).toEqual([1, ["x2"], ["x2"]]);
 });
 
+test("what another device writes while this one answers is kept", async () => {
+  await sync(account);
+  S.fav = ["x1"];
+  const { read } = account;
+  let reads = 0;
+  account.read = async () => {
+    if (++reads === 2) account.change({ fav: ["x2"], favAt: { x2: Date.now() } });
+    return read();
+  };
+  await sync(account);
+  expect([...S.fav].sort()).toEqual(["x1", "x2"]);
+  expect([...account.doc.data["p0"]!.fav!].sort()).toEqual(["x1", "x2"]);
+});
+
 test("no run begins while somebody replaces the document", async () => {
   await sync(account);
   let run: ReturnType<typeof sync> | undefined;

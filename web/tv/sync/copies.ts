@@ -9,6 +9,7 @@ import { listSnaps, snapText } from "../../js/lib/snaps";
 import { accountTag } from "../../js/lib/syncshared";
 import { DAY, WEEK } from "../../js/lib/units";
 import { idbGet, importData, setOpts } from "../../js/store";
+import { debounce } from "../../js/util";
 import { freeMoment } from "../calm";
 import { opt, S, saveNow, setOpt } from "../data";
 import { beginWith, cur, profiles } from "../profiles";
@@ -51,8 +52,11 @@ onAnswer(() => {
   const offer = !!gsync?.boxList && !opt("boxAsked");
   // A new television would be offered its own backup, before that of the old one.
   if (gsync?.boxPut && S.srcs.length && email() && !offering && !(offer && isNewBox())) void sendBox();
-  if (offer) setTimeout(() => void newBoxOffer().catch(() => {}), 4000);
+  if (offer) offerSoon();
 });
+
+/** Google may answer several times in a run. */
+const offerSoon = debounce(() => void newBoxOffer().catch(() => {}), 4000);
 
 /**
  * The code that the account's document holds, empty for none; null when it can't be read. A run waits until the remote

@@ -112,6 +112,8 @@ interface Terms {
   /** The e-mail of the account as the run began. */
   who: string;
   stands: Stands;
+  /** This run was begun anew because another device may have written, or has. That happens once. */
+  again?: boolean;
 }
 
 function terms({ id, isThere }: SyncTransport): Terms {
@@ -315,12 +317,7 @@ async function lacking(
 }
 
 /** Writes the document anew when it lacks something that this device knows. `shared` is the account-wide part. */
-async function answer(
-  place: SyncTransport,
-  known: Known,
-  stands: Stands,
-  shared?: SharedData,
-): Promise<boolean> {
+async function answer(place: SyncTransport, known: Known, by: Terms, shared?: SharedData): Promise<boolean> {
   const { accepted } = known;
   const isAccount = place.id === "gdrive";
   const doc = mended(known.doc);
@@ -333,7 +330,7 @@ async function answer(
   const here = { records: records(), rest: rest(), at: Date.now() };
   const own =
     accepted && isSame(known.records, here.records) ? undefined : await lacking(place.id, known, now);
-  if (!stands()) return false;
+  if (!by.stands()) return false;
   const { profiles, data } = own ?? accepted!;
   const next: SyncDoc = {
     ...{ v: 1, at: now, app: "vyn-tv", profiles, data },
@@ -344,7 +341,7 @@ async function answer(
   };
   const isShared = !isAccount || !lacksShared(doc.shared, shared!, now);
   if (own || isNews || hasFound || doc !== known.doc || !isShared) {
-    const text = await write(place, next, stands);
+    const text = await write(place, known, next, by);
     if (!text) return false;
     places.set(place.id, { text, doc: next, accepted: next, ...here });
   } else Object.assign(known, here);
@@ -354,13 +351,24 @@ async function answer(
   return true;
 }
 
-/** Writes a document, and answers its text; nothing when the run is no longer wanted. */
-async function write(place: SyncTransport, doc: SyncDoc, stands: Stands): Promise<string | undefined> {
+const textAt = async (place: SyncTransport): Promise<string> => (await inTime(place.read())) || "";
+
+/**
+ * Writes a document in the place of the one that was `read`, and answers its text. Nothing is written when the run is no
+ * longer wanted, or when another device was faster: what it told would be gone until its next run.
+ */
+async function write(
+  place: SyncTransport,
+  read: Known,
+  doc: SyncDoc,
+  { stands, again }: Terms,
+): Promise<string | undefined> {
   // Packing changes the records that it is given.
   const data = Object.fromEntries(Object.entries(doc.data).map(([id, d]) => [id, { ...d }]));
   const text = await inTurns(writing({ ...doc, data }, doc.at));
   // The document must not know dates that this device would have forgotten after a restart.
   await saveInTurns();
+  if (!again && (await textAt(place)) !== read.text) return;
   if (!stands()) return;
   if (!(await inTime(place.write(text)))) throw new Error(REFUSED);
   return text;
@@ -369,29 +377,31 @@ async function write(place: SyncTransport, doc: SyncDoc, stands: Stands): Promis
 /** A device that has nothing left has one thing to say: which subscriptions its user removed from all of them. */
 async function tellRemoved(
   place: SyncTransport,
-  { accepted }: Known,
+  known: Known,
   { srcs }: SharedData,
-  stands: Stands,
+  by: Terms,
 ): Promise<void> {
+  const { accepted } = known;
   const theirs = Object.entries(accepted?.shared?.srcs ?? {});
   if (!theirs.some(([key, mark]) => alive(mark) && !alive(srcs[key]))) return;
-  await write(place, { ...accepted!, at: trueNow(), shared: { ...accepted!.shared!, srcs } }, stands);
+  await write(place, known, { ...accepted!, at: trueNow(), shared: { ...accepted!.shared!, srcs } }, by);
 }
 
 /** An answer of the account is old after this time. */
 const OLD = 15_000;
 
-/** One run with a place. `again`: this run was begun anew because loading sources took long, which counts only once. */
-async function exchange(place: SyncTransport, by = terms(place), again = false): Promise<SyncOutcome> {
+/** One run with a place. */
+async function exchange(place: SyncTransport, by = terms(place)): Promise<SyncOutcome> {
   const isAccount = place.id === "gdrive";
-  const { who, stands } = by;
+  const { who, stands, again } = by;
   let changed = false;
-  /** Begins the run anew when only the user's wish has changed. After a change of account, or in a folder, it ends. */
-  const anew = async (retry = false): Promise<SyncOutcome> => {
-    if (!isAccount || !isAlive() || way.email() !== who) return { ok: false, changed };
-    const next = await exchange(place, terms(place), retry);
+  const repeat = async (by: Terms): Promise<SyncOutcome> => {
+    const next = await exchange(place, by);
     return { ...next, changed: changed || next.changed };
   };
+  /** Begins the run anew when only the user's wish has changed. After a change of account, or in a folder, it ends. */
+  const anew = async (): Promise<SyncOutcome> =>
+    isAccount && isAlive() && way.email() === who ? repeat(terms(place)) : { ok: false, changed };
 
   if (!stands()) return anew();
   // Gestures made so far are dated before the document comes, and so before whatever it tells.
@@ -401,7 +411,7 @@ async function exchange(place: SyncTransport, by = terms(place), again = false):
     me = await reachable(way);
   }
   if (!stands()) return anew();
-  const text = (await inTime(place.read())) || "";
+  const text = await textAt(place);
   if (!stands()) return anew();
   const from = performance.now();
   const held = places.get(place.id);
@@ -432,12 +442,12 @@ async function exchange(place: SyncTransport, by = terms(place), again = false):
     ({ merged: shared, changed } = await mergeAccountWide(way, marks, known, way.shelf.now().idx));
     if (!stands()) return anew();
     // Loading sources took minutes: other devices may have written the document meanwhile.
-    if (!again && performance.now() - from > OLD) return anew(true);
+    if (!again && performance.now() - from > OLD) return repeat({ ...by, again: true });
   }
   await calm();
   // A new device had no catalogue until now, and may still have none.
   if (!mayRun()) {
-    if (stands() && isAccount && !changed) await tellRemoved(place, known, shared!, stands);
+    if (stands() && isAccount && !changed) await tellRemoved(place, known, shared!, by);
     return stands() ? { ok: !!doc.v, changed } : anew();
   }
 
@@ -454,8 +464,9 @@ async function exchange(place: SyncTransport, by = terms(place), again = false):
   changed ||= news.size > 0;
 
   await calm();
-  const ok = mayRun() && stands() && (await answer(place, known, stands, shared));
-  return stands() ? { ok, changed: ok && changed } : anew();
+  const ok = mayRun() && stands() && (await answer(place, known, by, shared));
+  if (!stands()) return anew();
+  return ok || again || !mayRun() ? { ok, changed: ok && changed } : repeat({ ...by, again: true });
 }
 
 // Runs
