@@ -83,6 +83,9 @@ const SHORT = 10_000;
 
 const isLong = (): boolean => S.ch.length > SHORT && isList();
 
+/** The open guide of all channels would ask each of them for its programmes in one task. */
+const TICKS: ReadonlySet<Change> = new Set<Change>(["epgsync", "minute"]);
+
 /** The lists of a long catalogue are worked out in turns of their own before they are drawn. */
 async function makeReady(): Promise<void> {
   for (const make of [countGroups, pickItems, listReady, warmRows, measureRows, gridReady, renderGroups]) {
@@ -100,7 +103,8 @@ export async function drawPage(more: readonly View[]): Promise<void> {
     if (what === "view" && isLong() && st.q.trim()) return listReady();
     // A guide changes every row. Making them and laying them out in one task would hold up the page, and so would lists
     // that are still being worked out.
-    if (what === "guide" && isLong()) return Promise.all([lists, breathe().then(gridReady)]);
+    if ((what === "guide" || (TICKS.has(what) && gridShown())) && isLong())
+      return Promise.all([lists, breathe().then(gridReady)]);
   };
   drawViews([...VIEWS, ...more], ready);
   hear("language", () => drawNow(true));

@@ -159,8 +159,32 @@ export async function askAhead(): Promise<void> {
   const isIn = catalogue.forGuide();
   const all: CatalogItem[] = [];
   await inSlices(catalogue.list("live"), (c) => isIn(c) && all.push(c) && isListed(c), breathe);
-  const fit = await inTurns(search(all, choice.q), breathe);
+  let fit: Fit;
+  // Somebody may go on typing.
+  do fit = await inTurns(search(all, choice.q), breathe);
+  while (fit.text !== choice.q);
   if (isOpen()) ahead = { rev, channels: all, fit };
+}
+
+/** Looks in turns among the channels that the grid shows, or will show once it is drawn anew. */
+async function find(typed: string): Promise<Fit> {
+  const all = () => ahead?.channels ?? channels;
+  let found: Fit;
+  do found = await inTurns(search(all(), typed), breathe);
+  while (found.of !== all());
+  return found;
+}
+
+/** Shows what was found for `typed`. Favourites are so few that they are looked through as they are drawn. */
+function show(typed: string, found?: Fit): void {
+  choice.q = typed;
+  if (!isOpen()) return void (fit = { found: [] });
+  if (found?.of) {
+    fit = found;
+    channels = found.of;
+    if (ahead) ahead.fit = found;
+  }
+  layout();
 }
 
 /** Those that the user chose, as far as they have programmes. */
@@ -673,11 +697,8 @@ function build(): void {
   };
   const filter = debounce(async () => {
     const { value } = el<HTMLInputElement>("gQ");
-    if (choice.grp !== "__fav") fit = await inTurns(search(channels, value), breathe);
-    if (value !== el<HTMLInputElement>("gQ").value) return;
-    choice.q = value;
-    if (isOpen()) layout();
-    else fit = { found: [] };
+    const found = choice.grp === "__fav" ? undefined : await find(value);
+    if (value === el<HTMLInputElement>("gQ").value) show(value, found);
   }, 150);
   el("gQ").oninput = () => filter();
 
