@@ -348,7 +348,7 @@ test("a series begun in one version goes on in the one that stands in front", ()
   const version = (sid: number, name: string) => item(name, { id: `s${sid}`, type: "serie", sid });
   const begun = (sid: number, n: number) => ({
     ep: { id: `${sid}${n}`, url: `${H}/series/u/p/${sid}${n}.mp4`, s: 1, n },
-    at: Date.now() - 10 + n,
+    at: Date.now() - 1000 / n,
   });
   show(version(5, "Dark VOSTFR (2017)"), version(6, "Dark VF (2017)"));
   const [front] = D.serie;
