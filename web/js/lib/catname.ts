@@ -1,4 +1,5 @@
 import { NAMES } from "./countries";
+import { hold } from "./objects";
 
 /** Words that stay small inside a title. */
 const SMALL = new Set("de du des la le les et en au aux pour sur of the and".split(" "));
@@ -26,12 +27,29 @@ function calmDown(name: string): string {
     .join("");
 }
 
-/** A category as it is shown: its country code apart, the name without decoration. */
-export function categoryName(label: string): { code: string; name: string } {
+interface CategoryName {
+  readonly code: string;
+  readonly name: string;
+}
+
+function read(label: string): CategoryName {
   const text = afterBars(label);
   const m = /^\s*[|[(]?\s*([A-Z]{2,3})(?:[|\])]|\s*[-–:|←-⇿▶►➔-➾])\s*(\S.*)$/s.exec(text);
   // A hyphen without spaces also stands inside words: "SCI-FI", "TV-RÉALITÉ".
   const word = /^\s*[|[(]?\s*([A-Z]+)-\S/.exec(text)?.[1];
   if (!m || (word && !Object.hasOwn(NAMES, word))) return { code: "", name: calmDown(text) };
   return { code: m[1]!, name: calmDown(m[2]!) };
+}
+
+/** A playlist may have thousands of categories, and all are drawn anew together. */
+const names = new Map<string, CategoryName>();
+const MOST = 10_000;
+
+/** A category as it is shown: its country code apart, the name without decoration. */
+export function categoryName(label: string): CategoryName {
+  const known = names.get(label);
+  if (known) return known;
+  const name = read(label);
+  hold(names, label, name, MOST);
+  return name;
 }
