@@ -291,7 +291,7 @@ export function hiddenGroups(type: string): ReadonlySet<string> {
   return names;
 }
 
-const hiddenNow = (): Record<ItemType, ReadonlySet<string>> => ({
+const hiddenByType = (): Record<ItemType, ReadonlySet<string>> => ({
   live: hiddenGroups("live"),
   film: hiddenGroups("film"),
   serie: hiddenGroups("serie"),
@@ -315,7 +315,7 @@ export function lesser(): Test {
   const one = opt("merge") === "hide";
   const poor = opt("sdHide");
   const keys = hiddenKeys();
-  const hidden = hiddenNow();
+  const hidden = hiddenByType();
   const isShut: Test = (c) => locks && hiddenByLock(c);
   const isKept: Test = (c) => !setAside(c.id) && !hidden[c.type || "live"].has(c.group);
   const isHidden: Test = (c) => keys.size > 0 && keys.has(itemKey(c));
@@ -428,7 +428,7 @@ export function visibles(marked = false): Test {
 /** The same for lists that nobody searched or put together: what hidden categories hold is not in them. */
 export function listed(): Test {
   const isVisible = visibles();
-  const hidden = hiddenNow();
+  const hidden = hiddenByType();
   return (c) => !hidden[c.type || "live"].has(c.group) && isVisible(c);
 }
 

@@ -83,8 +83,8 @@ const SHORT = 10_000;
 
 const isLong = (): boolean => S.ch.length > SHORT && isList();
 
-/** The open guide of all channels would ask each of them for its programmes in one task. */
-const TICKS: ReadonlySet<Change> = new Set<Change>(["epgsync", "minute"]);
+/** What changes the programmes that rows and guides show. */
+const PROGRAMMES: ReadonlySet<Change> = new Set<Change>(["guide", "epgsync", "minute"]);
 
 /** The lists of a long catalogue are worked out in turns of their own before they are drawn. */
 async function makeReady(): Promise<void> {
@@ -101,10 +101,9 @@ export async function drawPage(more: readonly View[]): Promise<void> {
   const ready = (what: Change) => {
     if (what === "catalogue" && isLong()) return (lists = makeReady().then(nextPicture));
     if (what === "view" && isLong() && st.q.trim()) return listReady();
-    // A guide changes every row. Making them and laying them out in one task would hold up the page, and so would lists
-    // that are still being worked out.
-    if ((what === "guide" || (TICKS.has(what) && gridShown())) && isLong())
-      return Promise.all([lists, breathe().then(gridReady)]);
+    // These change every row. Making them and laying them out in one task would hold up the page, and so would lists that
+    // are still being worked out.
+    if (PROGRAMMES.has(what) && isLong()) return Promise.all([lists, breathe().then(gridReady)]);
   };
   drawViews([...VIEWS, ...more], ready);
   hear("language", () => drawNow(true));

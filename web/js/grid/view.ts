@@ -152,6 +152,14 @@ function* search(all: readonly CatalogItem[], typed: string): Generator<void, Fi
   return { of: all, text: typed, found: text ? yield* fitting(all, text, searched) : all };
 }
 
+/** Looks in turns for the channels that fit what is typed, and anew when either has changed meanwhile. */
+async function find(all: () => readonly CatalogItem[], typed: () => string): Promise<Fit> {
+  let found: Fit;
+  do found = await inTurns(search(all(), typed()), breathe);
+  while (found.of !== all() || found.text !== typed());
+  return found;
+}
+
 /** Asks thousands of channels in turns, before the open grid is drawn anew. */
 export async function askAhead(): Promise<void> {
   followGuide();
@@ -159,26 +167,20 @@ export async function askAhead(): Promise<void> {
   const isIn = catalogue.forGuide();
   const all: CatalogItem[] = [];
   await inSlices(catalogue.list("live"), (c) => isIn(c) && all.push(c) && isListed(c), breathe);
-  let fit: Fit;
-  // Somebody may go on typing.
-  do fit = await inTurns(search(all, choice.q), breathe);
-  while (fit.text !== choice.q);
+  const fit = await find(
+    () => all,
+    () => choice.q,
+  );
   if (isOpen()) ahead = { rev, channels: all, fit };
 }
 
-/** Looks in turns among the channels that the grid shows, or will show once it is drawn anew. */
-async function find(typed: string): Promise<Fit> {
-  const all = () => ahead?.channels ?? channels;
-  let found: Fit;
-  do found = await inTurns(search(all(), typed), breathe);
-  while (found.of !== all());
-  return found;
-}
+/** The channels that the grid shows, or will show once it is drawn anew. */
+const latest = (): readonly CatalogItem[] => ahead?.channels ?? channels;
 
 /** Shows what was found for `typed`. Favourites are so few that they are looked through as they are drawn. */
 function show(typed: string, found?: Fit): void {
   choice.q = typed;
-  if (!isOpen()) return void (fit = { found: [] });
+  if (!isOpen()) return;
   if (found?.of) {
     fit = found;
     channels = found.of;
@@ -697,7 +699,7 @@ function build(): void {
   };
   const filter = debounce(async () => {
     const { value } = el<HTMLInputElement>("gQ");
-    const found = choice.grp === "__fav" ? undefined : await find(value);
+    const found = choice.grp === "__fav" ? undefined : await find(latest, () => value);
     if (value === el<HTMLInputElement>("gQ").value) show(value, found);
   }, 150);
   el("gQ").oninput = () => filter();

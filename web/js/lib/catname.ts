@@ -1,5 +1,5 @@
 import { NAMES } from "./countries";
-import { hold } from "./objects";
+import { remember } from "./names/clean";
 
 /** Words that stay small inside a title. */
 const SMALL = new Set("de du des la le les et en au aux pour sur of the and".split(" "));
@@ -27,12 +27,7 @@ function calmDown(name: string): string {
     .join("");
 }
 
-interface CategoryName {
-  readonly code: string;
-  readonly name: string;
-}
-
-function read(label: string): CategoryName {
+function read(label: string): { readonly code: string; readonly name: string } {
   const text = afterBars(label);
   const m = /^\s*[|[(]?\s*([A-Z]{2,3})(?:[|\])]|\s*[-–:|←-⇿▶►➔-➾])\s*(\S.*)$/s.exec(text);
   // A hyphen without spaces also stands inside words: "SCI-FI", "TV-RÉALITÉ".
@@ -41,15 +36,5 @@ function read(label: string): CategoryName {
   return { code: m[1]!, name: calmDown(m[2]!) };
 }
 
-/** A playlist may have thousands of categories, and all are drawn anew together. */
-const names = new Map<string, CategoryName>();
-const MOST = 10_000;
-
 /** A category as it is shown: its country code apart, the name without decoration. */
-export function categoryName(label: string): CategoryName {
-  const known = names.get(label);
-  if (known) return known;
-  const name = read(label);
-  hold(names, label, name, MOST);
-  return name;
-}
+export const categoryName = remember(10_000, read);
