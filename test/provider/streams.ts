@@ -114,8 +114,9 @@ function channel(call: Call, id: string): LiveKind | undefined {
 export async function live(call: Call, _user: string, password: string, id: string, ext = "ts") {
   if (!admit(call, password)) return;
   const kind = channel(call, id);
-  if (!kind || !call.house.enter(call, id, ext === "m3u8")) return;
-  const loop = await call.house.media.live(kind);
+  // The clip first: making it takes seconds the first time, and a stream counts when it begins.
+  const loop = kind && (await call.house.media.live(kind));
+  if (!loop || !call.house.enter(call, id, ext === "m3u8")) return;
   if (ext !== "m3u8") return broadcast(call, loop);
   const n = newest(call, loop);
   const over = call.trouble?.how === "cut" && Date.now() > call.since + call.trouble.ms;
@@ -127,8 +128,8 @@ export async function segment(call: Call, token: string, _user: string, id: stri
   if (expired(token)) return refuse(call, 403);
   const [number = "", variant] = id.split(".");
   const kind = (variant as "eng" | undefined) ?? channel(call, number);
-  if (!kind || !call.house.enter(call, number, true)) return;
-  const loop = await call.house.media.live(kind);
+  const loop = kind && (await call.house.media.live(kind));
+  if (!loop || !call.house.enter(call, number, true)) return;
   // Each part is a request of its own, so the time counts from the moment when the trouble was set.
   text(call, loop.render(Number(n), flaws(call, Date.now() - call.since)), "video/mp2t");
 }
@@ -245,10 +246,10 @@ export async function film(call: Call, _user: string, password: string, id: stri
   const { stock } = profile(call.house, call.asked.user);
   const i = Number(id) - (Number(id) >= FIRST.episode ? FIRST.episode : FIRST.films);
   if (!(i >= 0) || (Number(id) < FIRST.episode && i >= stock.sizes.films)) return refuse(call, 404);
-  if (!call.house.enter(call, id, true)) return;
   const how = call.trouble?.how;
   const kind: FilmKind = how === "freeze" ? "still" : how === "mute" ? "multi" : filmKind(Number(id));
   const made = await call.house.media.film(kind);
+  if (!call.house.enter(call, id, true)) return;
   const size = "file" in made ? statSync(made.file).size : made.data.length;
   await ranged(
     call,
