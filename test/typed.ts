@@ -3,7 +3,7 @@ export const NAMES = [
   ...Array.from({ length: 50 }, (_, i) => `Portrait ${i}`),
   ...["Cœur TV", "Jurassic", "Canal 2", "CANAL+", "Россия 1", "الجزيرة", "Pokemon 2", "Pokémon", "Tele 5"],
   ...["Téléfoot", "L'Équipe", "France 2", "France 24", "La Une", "Luna et Rose", "TF1", "Rai 1", "RAI Movie"],
-  ...["Ciel & Mer 360", "PL - Mer"],
+  ...["Ciel & Mer 360", "PL - Mer", "TV Petite", "TVP 1"],
 ];
 
 const ROWS: [typed: string, found: string[], first?: string][] = [
@@ -26,6 +26,7 @@ const ROWS: [typed: string, found: string[], first?: string][] = [
   ["ciel et mer", ["Ciel & Mer 360"]],
   ["mer360 ciel", ["Ciel & Mer 360"]],
   ["mer", ["Ciel & Mer 360", "PL - Mer"], "PL - Mer"],
+  ["tvp", ["TV Petite", "TVP 1"], "TVP 1"],
   ["zzz", []],
 ];
 

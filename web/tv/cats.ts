@@ -1,6 +1,8 @@
 import { isShared } from "../common/people/account";
 import { tell } from "../js/changes";
-import { makeMatcher, spelt } from "../js/lib/names";
+import { fitting } from "../js/lib/lookup";
+import { spelt } from "../js/lib/names";
+import { finish } from "../js/lib/steps";
 import { twins } from "../js/lib/synckeys";
 import { traceOf } from "../js/lib/trace";
 import { gestureAt } from "../js/store";
@@ -124,9 +126,8 @@ export async function manageCats(type: ItemType): Promise<void> {
   let q = "";
   const found = (): readonly Category[] => {
     const text = spelt(q);
-    const fits = makeMatcher(text);
-    const names = (name: string) => `${spelt(groupLabel(name))}\n${spelt(name)}`;
-    return text ? all.filter(({ name }) => fits({ n: names(name) }) >= 0) : all;
+    const title = ({ name }: Category) => ({ n: `${spelt(groupLabel(name))}\n${spelt(name)}` });
+    return text ? finish(fitting(all, text, title)) : all;
   };
   const status = (rows: number): string => {
     const hidden = all.length - shown.size;

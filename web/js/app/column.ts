@@ -1,8 +1,10 @@
 import { drawNow, tell } from "../changes";
 import { categoryName } from "../lib/catname";
 import { titleOfList } from "../lib/later";
+import { fitting } from "../lib/lookup";
 import { UNSORTED } from "../lib/m3u";
-import { makeMatcher, spelt } from "../lib/names";
+import { spelt } from "../lib/names";
+import { finish } from "../lib/steps";
 import { afterPicture, atLeisure, nextPicture } from "../pacing";
 import { boot, S } from "../store";
 import type { ItemId } from "../types/catalog";
@@ -106,25 +108,19 @@ function favRows(): Row[] {
 
 const lockedNow = (): ((group: string) => boolean) => (later.lockActive() ? lockedGroup : () => false);
 
-/** Tells which categories the column lists, as it is filtered now. */
-function isListed(): (group: string) => boolean {
+/** The categories that the user sees as the column is filtered now, or would if he scrolled. */
+export function listedGroups(): string[] {
   const hidden = st.edit ? new Set() : hidSet();
   const barred = later.kids() ? lockedNow() : () => false;
+  const open = groups().flatMap(([name]) => (barred(name) || hidden.has(name) ? [] : [name]));
   const filter = spelt(groupFilter());
-  const fits = makeMatcher(filter);
-  return (name) => !barred(name) && !hidden.has(name) && (!filter || fits({ n: spelt(name) }) >= 0);
+  return filter ? finish(fitting(open, filter, (name) => ({ n: spelt(name) }))) : open;
 }
-
-/** The categories that the user sees, or would if he scrolled. */
-export const listedGroups = (): string[] =>
-  groups()
-    .map(([name]) => name)
-    .filter(isListed());
 
 function categoryRows(): Row[] {
   const hidden = hidSet();
   const locked = lockedNow();
-  const listed = isListed();
+  const listed = new Set(listedGroups());
   const recent = S.hist.length ? recentList().length : 0;
   let total = 0;
   const rows: Row[] = [];
@@ -132,7 +128,7 @@ function categoryRows(): Row[] {
     const shut = locked(name);
     const hid = hidden.has(name);
     if (!shut && !hid) total += count;
-    if (!listed(name)) continue;
+    if (!listed.has(name)) continue;
     const text = catText(name);
     rows.push({
       id: name,

@@ -52,6 +52,8 @@ export const longestWord = (text: string): string =>
   text.split(" ").reduce((a, b) => (b.length > a.length ? b : a));
 
 const SAME = -1;
+/** It begins with the text, but with other spaces: "tvp" is TVP before "TV Petite". */
+const SPACED = 0.5;
 /** What a matcher says, or another level for whatever fits; nothing when it doesn't. */
 const matched = (level: number, as = level): number | undefined => (level < 0 ? undefined : as);
 /** Behind those that fit as it was typed, before those that it may have meant. */
@@ -134,7 +136,8 @@ export function* lookUp(
       if (rank === 0) begun.push(c);
       return rank === SAME ? matched(match(of), aside ?? rank) : undefined;
     });
-    for (const c of begun) look(c, (of) => matched(match(of), aside ?? 0));
+    for (const c of begun) look(c, (of) => (match(of) === 0 ? (aside ?? 0) : undefined));
+    for (const c of begun) look(c, (of) => matched(match(of), aside ?? SPACED));
     yield* pass(longestWord(sought), false, (of) => matched(match(of), aside));
   }
   if (levels.size >= few) return hits;

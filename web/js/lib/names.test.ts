@@ -90,6 +90,8 @@ test.each([
   ["TENET | 2020 | 7.3", "TENET (2020)"],
   ["Oak | 2025 | 5.5 | BACKUP", "Oak (2025)"],
   ["FR | 1917", "1917"],
+  ["PRIME| 1917", "1917"],
+  ["DUNE | 2021", "DUNE (2021)"],
   ["FR | 1917 | 2019 | 8.3", "1917 (2019)"],
   // Other races of that year aren't versions of this one.
   ["F1 | 2025 | Monaco", "F1 | 2025 | Monaco"],
@@ -275,6 +277,8 @@ test.each([
   ["2", "france 2", 1, 1],
   ["kid karate", "the karate kid", 2, 2],
   ["la une", "planete jeunesse", -1, 3],
+  ["s sport", "sky sport", -1, 3],
+  ["sport s", "sky sport", 2, 2],
   ["tf 1", "tf1", 2, 2],
   ["tf1", "tf 1", 2, 2],
   ["f1", "f 1", -1, -1],

@@ -138,6 +138,7 @@ const others = [
     "FR| CNEWS",
   ],
   ...["À nous deux (1979)", "La France à deux (2020)"],
+  ...["France 24 Ⓨ", "KTO (404p) [Not 24/7]"],
 ].map((name, i) => item(`o${i}`, /\d{4}/.test(name) ? "film" : "live", name, "Autres"));
 
 test.each([
@@ -148,6 +149,8 @@ test.each([
   ["Mets France deux s'il te plaît", "FR| France 2 FHD"],
   ["France 2 HD", "FR| France 2 FHD"],
   ["À nous deux", "À nous deux (1979)"],
+  ["Mets France 24", "France 24 Ⓨ"],
+  ["Mets KTO", "KTO (404p) [Not 24/7]"],
   // Renamed: by the new name, by the old one, and that is another's by now.
   ["Ma chaîne", "FR| TF1"],
   ["TF1", "FR| TF1"],

@@ -2,7 +2,7 @@ import { bestWritten, calledSo } from "../../common/titles/said";
 import { searched } from "../../common/titles/searched";
 import { hear } from "../../js/changes";
 import { TYPES } from "../../js/lib/itemrules";
-import { liveKeyOf, searchName, vodKeyOf } from "../../js/lib/names";
+import { dropBrackets, liveKeyOf, searchName, vodKeyOf } from "../../js/lib/names";
 import { genreOf } from "../../js/lib/vodgenre";
 import type { CatalogItem, ItemType } from "../../js/types/catalog";
 import { C } from "../ctx";
@@ -36,11 +36,20 @@ function single(items: CatalogItem[], keyOf: (c: CatalogItem) => string): Catalo
 /** Language and name, without what the guide calls it. */
 const channelKey = (c: CatalogItem): string => liveKeyOf(c).split("|", 2).join("|");
 
-/** Those that are called so. The name that something had before the user's own counts when nothing else has it. */
+/** A name without what public lists add to it: "France 24 Ⓨ", "KTO (404p) [Not 24/7]". */
+const bareName = (name: string): string => searchName(dropBrackets(name).replace(/[\u24b6-\u24e9]/g, ""));
+
+/**
+ * Those that are called so. The name that something had before the user's own counts when nothing else has it, and what
+ * is added to a name only when no other is called so.
+ */
 function named(items: CatalogItem[], query: string): CatalogItem[] {
   const is = calledSo(query);
-  const now = items.filter((c) => is({ n: searchName(nameOf(c)) }));
-  return now.length ? now : items.filter((c) => is(searched(c)));
+  for (const title of [(c: CatalogItem) => ({ n: searchName(nameOf(c)) }), searched]) {
+    const found = items.filter((c) => is(title(c)));
+    if (found.length) return found;
+  }
+  return items.filter((c) => is({ n: bareName(nameOf(c)) }));
 }
 
 /** What a phrase names, of these types, as it was said or with a digit. */

@@ -71,6 +71,10 @@ const joined = (word: string): string => word.split(/(\d+)/).filter(Boolean).map
 /** Finds what a pattern finds where a word begins. */
 const asWord = (source: string): RegExp => new RegExp(`(?:^|\\s)${source}`);
 
+/** Finds a word of several by its beginning. One letter is a whole word, unless it is the last: more may be to come. */
+const beginning = (word: string, i: number, { length }: readonly string[]): RegExp =>
+  asWord(joined(word) + (word.length === 1 && i < length - 1 ? "(?!\\S)" : ""));
+
 /**
  * Prepares what is typed, as `searchName` gives it. The function ranks a title: 0 it starts with the text, 1 contains
  * it, 2 has words that begin with all of its own, or the same letters with other spaces, 3 (with `typo`) comes close, -1
@@ -94,7 +98,7 @@ export function makeMatcher(query: string): (title: Title, typo?: boolean) => nu
     if (at >= 0) return at && !n.includes(line) ? 1 : 0;
     const holdsAll = several && words.every((w) => (title.nc ??= noSpaces(n)).includes(w));
     // "la une" isn't "Planète jeunesse".
-    if (holdsAll && (begin ??= words.map((w) => asWord(joined(w)))).every((w) => w.test(n))) return 2;
+    if (holdsAll && (begin ??= words.map(beginning)).every((w) => w.test(n))) return 2;
     if (letters.length > 2 && (title.nc ??= noSpaces(n)).includes(letters)) {
       spaced ??= asWord(spacedAnyhow(letters));
       if (spaced.test(n)) return 2;
