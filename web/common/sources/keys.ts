@@ -7,7 +7,7 @@ import { sleep } from "../../js/util";
 /** Under it stands, beside the catalogue, by which rules the `_dk` of its items were worked out (`liveKeyOf`, `vodKeyOf`). */
 const KEY = "keys";
 /** Raise it whenever names come to be read otherwise. */
-const RULES = 3;
+const RULES = 4;
 
 /**
  * Works the keys of the whole catalogue out anew when earlier rules made them: each load of a source takes them over.

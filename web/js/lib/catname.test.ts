@@ -17,6 +17,8 @@ test.each([
   ["CA➾CANADA", "CA", "Canada"],
   ["FR-ACTION", "FR", "Action"],
   ["VOD - ACTION", "VOD", "Action"],
+  ["EN-ACTION", "EN", "Action"],
+  ["VOD-ACTION", "VOD", "Action"],
   ["SCI-FI", "", "SCI-FI"],
   ["[SCI-FI]", "", "[SCI-FI]"],
   ["TV-RÉALITÉ", "", "TV-Réalité"],

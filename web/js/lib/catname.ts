@@ -1,5 +1,5 @@
 import { NAMES } from "./countries";
-import { remember } from "./names/clean";
+import { isLeadTag, remember } from "./names/clean";
 
 /** Words that stay small inside a title. */
 const SMALL = new Set("de du des la le les et en au aux pour sur of the and".split(" "));
@@ -32,7 +32,8 @@ function read(label: string): { readonly code: string; readonly name: string } {
   const m = /^\s*[|[(]?\s*([A-Z]{2,3})(?:[|\])]|\s*[-–:|←-⇿▶►➔-➾])\s*(\S.*)$/s.exec(text);
   // A hyphen without spaces also stands inside words: "SCI-FI", "TV-RÉALITÉ".
   const word = /^\s*[|[(]?\s*([A-Z]+)-\S/.exec(text)?.[1];
-  if (!m || (word && !Object.hasOwn(NAMES, word))) return { code: "", name: calmDown(text) };
+  if (!m || (word && !Object.hasOwn(NAMES, word) && !isLeadTag(word)))
+    return { code: "", name: calmDown(text) };
   return { code: m[1]!, name: calmDown(m[2]!) };
 }
 

@@ -97,11 +97,12 @@ it("lists the guides of the user and of the accounts", () => {
     u: "u",
     p: "a&b",
   });
-  const typed = "http://one/x.xml?p=a,b;c, HTTPS://two/y;http://one/x.xml?p=a,b;c\nguide ftp://no";
+  const typed =
+    "http://one/x.xml?p=a,b.c/d;c, HTTPS://two/y,b.example/z;http://one/x.xml?p=a,b.c/d;c\nguide ftp://no";
   const account = source("xt", true);
   const urls = epgUrls(typed, [account, source("xt", false), source("m3u", true)]);
   expect(urls).toEqual([
-    "http://one/x.xml?p=a,b;c",
+    "http://one/x.xml?p=a,b.c/d;c",
     "HTTPS://two/y",
     "http://h/xmltv.php?username=u&password=a%26b",
   ]);

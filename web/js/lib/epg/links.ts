@@ -2,9 +2,14 @@ import type { CatalogItem, ItemId, Source } from "../../types/catalog";
 import type { GuideMaps } from "../../types/guide";
 import { normName, otherScript, remember, tvgKey } from "../names";
 
-/** What the user typed, link by link. Addresses hold commas and semicolons too: those part nothing inside of one. */
+/**
+ * What the user typed, link by link. Addresses hold commas and semicolons too: those part nothing inside of one. What
+ * looks like a server behind them begins another link, also without "http://", but not in what an address asks for.
+ */
 export const typedLinks = (text: string): string[] =>
-  text.split(/\s+|[,;]+(?=\s|$|https?:\/\/)/i).filter(Boolean);
+  text
+    .split(/\s+|[,;]+(?=\s|$|https?:\/\/)|(?<!\?\S*)[,;]+(?=[\w-]+(?:\.[\w-]+)+(?::\d+)?\/)/i)
+    .filter(Boolean);
 
 /** The guide addresses in what the user typed. */
 export const typedUrls = (text: string): string[] => [

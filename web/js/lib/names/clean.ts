@@ -130,9 +130,12 @@ const isYear = (text: string): boolean => /^(?:19|20)\d\d$/.test(text);
 const isRating = (text: string): boolean => /^\d\d?\.\d$/.test(text);
 const isTag = (text: string): boolean => text.split(/[\s-]+/).every((word) => !word || isLeadTag(word));
 
+/** "PRIME| 1917": a mark that is glued to its bar leaves the year as the name. "DUNE | 2021" is a title. */
+const GLUED = /^\s*[A-Z]{2,6}\|\s+\d{4}\s*$/;
+
 /** "Karla | 2025 | 8.3 | BACKUP" as "Karla (2025)": a bar before a year or a rating ends the title. */
 function unbarred(raw: string): string {
-  if (!/\|\s*\d/.test(raw)) return raw;
+  if (!/\|\s*\d/.test(raw) || GLUED.test(raw)) return raw;
   const parts = raw.split("|").map((part) => part.trim());
   // In "FR | 1917" it hasn't begun yet.
   const begin = parts.findIndex((part) => !isTag(part));
