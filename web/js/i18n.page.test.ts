@@ -22,12 +22,16 @@ test("the page is put into a language as it stands and as it changes, and comes 
   });
   addLoader(async () => {
     const { DICT } = await import("./i18n.dict");
-    Object.assign(DICT, { Zut: { en: "Damn", nl: "Verdorie" }, Flûte: { en: "Drat", nl: "Potjandorie" } });
+    Object.assign(DICT, {
+      Zut: { en: "Damn", nl: "Verdorie" },
+      "Zut ?": { en: "Damn?", nl: "Verdorie?" },
+      Flûte: { en: "Drat", nl: "Potjandorie" },
+    });
   });
   draw(
     document.body,
     html`<p title="Flûte" data-x="Zut">
-      Zut <a title="Zut · 20:00"><b translate="no">Zut</b></a><b class="own" translate="no" title="Zut">Zut</b><code>Zut</code></p><i></i><textarea>Zut</textarea>`,
+      Zut <a title="Zut · 20:00"><b translate="no">Zut</b></a><a title="Zut ?"><b translate="no">${"Zut ?"}</b></a><b class="own" translate="no" title="Zut">Zut</b><code>Zut</code></p><i></i><textarea>Zut</textarea>`,
   );
   const french = written();
   const [line, later] = [$("p")!, $("i")!];

@@ -101,7 +101,7 @@ function saysName(el: Element, text: string): boolean {
   const [name] = partsOf(text);
   return (
     !!name &&
-    [...el.querySelectorAll('[translate="no"]')].some((own) => own.textContent.trim().startsWith(name))
+    [...el.querySelectorAll('[translate="no"]')].some((own) => plain(own.textContent).startsWith(name))
   );
 }
 

@@ -31,7 +31,18 @@ export default [
   ["Contenu", "Content", "Inhoud"],
 
   // The player
+  ["Mode            {1}", "Mode            {=1}", "Modus           {=1}"],
+  ["État            {1}", "State           {1}", "Toestand        {1}"],
+  ["Résolution      {1}", "Resolution      {1}", "Resolutie       {1}"],
+  ["Tampon          {1}", "Buffer          {1}", "Buffer          {1}"],
+  ["Débit           {1}", "Bit rate        {1}", "Bitsnelheid     {1}"],
   ["Images perdues  {1}/{2}", "Dropped frames  {1}/{2}", "Beeldverlies    {1}/{2}"],
+  [
+    "Reconnexions    {#1}   Source {2}/{3}",
+    "Reconnections   {1}   Source {2}/{3}",
+    "Herverbindingen {1}   Bron {2}/{3}",
+  ],
+  ["Son décodé      {1}", "Decoded sound   {1}", "Geluid          {1}"],
   [
     "La fenêtre n'a pas pu s'ouvrir : autorisez-la dans votre navigateur",
     "The window couldn't open: allow it in your browser",

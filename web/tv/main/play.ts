@@ -102,7 +102,7 @@ export function liveItem(c: CatalogItem): PlayItem {
   const [url, alt] = liveUrls(c);
   const others = (c._dups ?? [])
     .slice(0, ALTERNATIVES)
-    .map((v) => ({ url: liveUrls(v)[0], name: v.name }))
+    .map((v) => ({ url: liveUrls(v)[0], name: nameOf(v) }))
     .filter((v) => v.url);
   return {
     ...item,

@@ -1,3 +1,4 @@
+import { asShown } from "../../i18n";
 import { epgUrls, guideAccount, linkKey, redactUrl } from "../../lib/epg";
 import { locale, s } from "../../lib/locale";
 import { srcLabel } from "../../lib/sources";
@@ -34,7 +35,7 @@ function called(link: string, max: number): string {
 }
 
 function status(): string {
-  const bad = Object.entries(S.epgBad ?? {}).map(([key, why]) => `${called(key, 60)} (${why})`);
+  const bad = Object.entries(S.epgBad ?? {}).map(([key, why]) => `${called(key, 60)} (${asShown(why)})`);
   const served = epgUrls(S.eu, S.srcs).flatMap((url) => {
     const cov = opt("epgCov")[linkKey(url)];
     if (!cov) return [];
