@@ -39,6 +39,7 @@ export const tabs: readonly Tab[] = [
       "profile",
       "guide",
       "epgsync",
+      "reminders",
       "dead",
       "minute",
     ],

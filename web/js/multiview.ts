@@ -312,6 +312,9 @@ export function init(ctx: Shell): void {
     if (globalThis.__andPlaying) beyond = 0;
     if (isOpen() && (playing.player.item || tabs.current !== tab)) close();
   });
+  hear("minute", () => {
+    for (const { c, el } of cells) $("footer small", el)!.textContent = nowOf(c)?.t ?? "";
+  });
   // The recording that a cell was watched from has ended, and its address with it.
   hear("recording", () => {
     for (const { c, player } of cells)

@@ -63,7 +63,10 @@ const VIEWS: readonly View[] = [
   },
   { on: ["playing", "option", "catalogue"], draw: updCtl },
   { on: ["playing", "recording"], draw: tools },
-  { on: ["playing", "catalogue", "profile", "guide", "epgsync", "minute"], draw: showInfo },
+  {
+    on: ["playing", "catalogue", "profile", "guide", "epgsync", "minute", "reminders"],
+    draw: showInfo,
+  },
 
   { on: ["guide", "epgsync", "minute"], shown: guideShown, draw: renderGuide },
   { on: ["guide", "epgsync", "catalogue", "fav", "minute"], shown: gridShown, draw: renderGrid },

@@ -1,7 +1,7 @@
 import { eo } from "../../common/guide/programmes";
 import { forgetOld, lead, rings } from "../../common/guide/reminders";
 import { catalogue } from "../catalogue";
-import { hear } from "../changes";
+import { hear, tell } from "../changes";
 import { clock } from "../clock";
 import { asShown, ready } from "../i18n";
 import { shownTime } from "../lib/epg";
@@ -59,6 +59,7 @@ export function toggleReminder(c: CatalogItem, s: number, t: string): void {
     if (globalThis.Notification?.permission === "default") void Notification.requestPermission();
   }
   save();
+  tell("reminders");
   nativeSync();
 }
 

@@ -1,6 +1,6 @@
 import { eo } from "../../common/guide/programmes";
 import { catalogue } from "../catalogue";
-import { drawNow, tell } from "../changes";
+import { drawNow } from "../changes";
 import { sync } from "../devices";
 import { hasRem } from "../epgui";
 import { guideTime } from "../lib/epg";
@@ -25,10 +25,7 @@ export function programmeMenu({ c, p }: ChannelProgramme, anchor: Element): void
     items.push({
       label: hasRem(c, start) ? "Supprimer le rappel" : "Me le rappeler",
       icon: "bell",
-      fn() {
-        toggleReminder(c, start, p.t);
-        tell("home");
-      },
+      fn: () => toggleReminder(c, start, p.t),
     });
   if (openPlan && globalThis.rec)
     items.push({ label: "Enregistrer cette émission", icon: "rec", fn: () => openPlan(c, p.s, p.e, p.t) });

@@ -36,6 +36,8 @@ export interface Changes {
   guide: undefined;
   /** The provider's own programmes arrived for a channel that the guide lacks or had wrong. */
   epgsync: undefined;
+  /** A reminder was set or taken back. */
+  reminders: undefined;
   /** A recording began or ended. */
   recording: undefined;
   /** What the recorder has: running, planned and kept recordings. */
