@@ -107,7 +107,8 @@ async function announce(r: Reminder): Promise<void> {
     const there = !c || C.curId() === c.id;
     tellPlayer({
       note: true,
-      msg: there ? body : `${body} · Menu › Guide TV pour y aller`,
+      // Over a picture, the Menu key opens what concerns its sound and size.
+      msg: there ? body : `${body} · Touche Guide pour y aller`,
       long: true,
     });
     return sleep(NOTE);

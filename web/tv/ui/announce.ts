@@ -14,12 +14,18 @@ export function speaks(): boolean {
   return on;
 }
 
+/** In a card's picture stand its initials, or its title once more. */
+const IN_PICTURE = ".lg, .po > .t";
+
 /** What an element says, its parts apart from each other. It reads no layout. */
 export function textOf(el?: Element | null): string {
   const parts: string[] = [];
   if (el) {
     const texts = document.createTreeWalker(el, NodeFilter.SHOW_TEXT);
-    while (texts.nextNode()) parts.push(texts.currentNode.nodeValue ?? "");
+    while (texts.nextNode()) {
+      const { nodeValue, parentElement } = texts.currentNode;
+      if (!parentElement?.matches(IN_PICTURE)) parts.push(nodeValue ?? "");
+    }
   }
   return parts.join(" ");
 }
