@@ -203,7 +203,8 @@ const bench: Bench = async (add) => {
       what: "TV, 85 000 éléments : première image",
       value: median(pictures),
       unit: "ms",
-      limit: limit(4, "picture"),
+      // That page's own time comes in steps of a picture: four times as long would be another limit each time.
+      limit: Math.round(plain.picture + 145),
       note: snap ? "" : "sans celle de la dernière fois",
     });
     add({ what: "… premier écran", value: median(screens), unit: "ms", limit: limit(12, "picture") });

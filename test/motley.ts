@@ -36,7 +36,7 @@ export const motley = (type: "live" | "film", n: number): CatalogItem[] =>
 export const guideOf = (channels: readonly CatalogItem[]): Record<string, Programme[]> =>
   Object.fromEntries(
     channels.map(({ tvg }) => {
-      const from = NOW + any(-2.5, -0.5, 0.5) * HOUR;
+      const from = NOW + any(-2.8, -2.5, -0.5, -0.2, 0.5) * HOUR;
       const list = Array.from({ length: dice(4) }, (_, k) => ({
         ...{ t: any(...TITLES), s: from + k * HOUR, e: from + (k + 1) * HOUR },
       }));

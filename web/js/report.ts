@@ -36,7 +36,9 @@ export function keepError(text: string): void {
 
 // The text
 
-const PRIVATE = /key|token|pin|pass|secret|uaCustom|tmdb|^g[A-Z]|greetName|wxCity|devName/i;
+const PRIVATE = /key|token|pin|pass|secret|uaCustom|tmdb|greetName|wxCity|devName/i;
+/** What the account keeps: "gProfEd", but not "glow". */
+const ACCOUNT = /^g[A-Z]/;
 /** Times that the program notes for itself are no settings. */
 const isTime = (value: unknown): boolean => Number(value) > 1e12;
 
@@ -49,7 +51,7 @@ function changedOptions(): string[] {
     if (!plain || value === def || isTime(value)) return [];
     // A proxy may want a password, which stands before its name.
     if (k === "proxyHost") return `${k}=${JSON.stringify(String(value).replace(/^.*@/, ""))}`;
-    return secret || PRIVATE.test(k) ? [] : `${k}=${JSON.stringify(value)}`;
+    return secret || PRIVATE.test(k) || ACCOUNT.test(k) ? [] : `${k}=${JSON.stringify(value)}`;
   });
 }
 
