@@ -360,6 +360,14 @@ test("rows are hidden, shown and put in order by their user", async () => {
   back();
   await drawn();
   expect(titles()).not.toContain("Vos chaînes");
+
+  // It comes back where it stood, above what is looked at.
+  void customize();
+  await press("down", "down", "down", "ok");
+  await vi.waitFor(() => expect($(".layer:last-child .f small")!.textContent).toBe("Affichée"));
+  back();
+  await drawn();
+  expect(titles()[0]).toBe("Vos chaînes");
 });
 
 test("without a subscription one is welcomed; lists on their way take the selection when they come", async () => {

@@ -38,6 +38,8 @@ declare module "./ctx" {
 const SETTLED = 180;
 /** Without a key for so long nobody looks, and everything may find its own place. */
 const ALONE = 5 * 60_000;
+/** Options that say which rows there are, and where. */
+const ARRANGING = new Set(["kidsMode", "homeHide", "homeShow", "homeEve"]);
 
 /** Sheets that are prepared while the user rests on the home. */
 const SHEETS = 6;
@@ -80,7 +82,7 @@ export class Home extends OnAir {
     hear("index", () => void breathe().then(titles));
     // Another one looks, or may see more.
     hear("profile", () => void (this.away ||= "watching"));
-    hear("option", (name) => void (name === "kidsMode" && (this.away ||= "watching")));
+    hear("option", (name) => void (ARRANGING.has(name) && (this.away ||= "watching")));
     hear("playing", () => {
       this.away ||= "watching";
       if (!C.isPlaying()) return;
@@ -113,7 +115,7 @@ export class Home extends OnAir {
 
     this.sight = look();
     const top = this.rows.rs[0]?.id;
-    const { away } = this;
+    const away = lastKey() ? this.away : "elsewhere";
     this.rows.set(this.arranged(rows(this.sight)));
     // Who comes from elsewhere begins with what is new at the top.
     if (away === "elsewhere" && this.rows.rs[0]?.id !== top) this.rows.first();
@@ -130,7 +132,8 @@ export class Home extends OnAir {
   /** The rows in their order; those that the user looks at stay where and as they are. */
   private arranged(now: HomeRow[]): HomeRow[] {
     const { rows, away } = this;
-    const alone = away || performance.now() - lastKey() > ALONE;
+    // Until the first key, nobody has looked at what the start drew.
+    const alone = away || !lastKey() || performance.now() - lastKey() > ALONE;
     // Drawn out of sight, it hasn't been looked at yet.
     if (this.el.classList.contains("vis")) this.away = "";
     const before = rows.rs;

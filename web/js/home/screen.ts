@@ -47,8 +47,11 @@ const eyes = new IntersectionObserver((entries) => {
     if (isIntersecting) seen.add((target as HTMLElement).dataset["row"]!);
 });
 
+/** From 23:00 to midnight the evening's programmes are over. The next evening, their row is awaited again. */
+const isOver = (id: string): boolean => id === "tonight" && new Date().getHours() === 23;
+
 /** What the home showed the last time, as long as it may still be on its way. */
-const awaited = new Set(opt("homeLast"));
+const awaited = new Set(opt("homeLast").filter((id) => !isOver(id)));
 const PATIENCE = 6000;
 
 function giveUp(): void {
@@ -59,8 +62,10 @@ function giveUp(): void {
 
 /** Notes what there is, once all has come. */
 function remember(): void {
-  const ids = shown.map(({ id }) => id);
-  if (!boot.partial && !awaited.size && !same(ids, opt("homeLast"))) void setOpt("homeLast", ids);
+  const last = opt("homeLast");
+  const ids: string[] = shown.map(({ id }) => id);
+  ids.push(...last.filter((id) => isOver(id) && !ids.includes(id)));
+  if (!boot.partial && !awaited.size && !same(ids, last)) void setOpt("homeLast", ids);
 }
 
 /** Everything may find a new place: nobody looks, or somebody asked for it. */
