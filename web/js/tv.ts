@@ -149,10 +149,18 @@ function move([dx, dy]: readonly [number, number]): boolean {
 /** The focus is on what lies over the picture. */
 const onControls = (): boolean => !!document.activeElement?.closest("#stage button, #stage input");
 
+/** There is text on that side of the caret, or one is selected. A gamepad has no use for a caret. */
+const caretMoves = (
+  { value, selectionStart: from, selectionEnd: to }: HTMLInputElement,
+  by: number,
+): boolean =>
+  from === null || to === null ? !!value : from !== to || (by < 0 ? from > 0 : to < value.length);
+
 /** An arrow in living-room mode. True when it was used. */
 function onArrow(e: KeyboardEvent, way: readonly [number, number]): boolean {
   const el = e.target as HTMLElement;
-  if (way[0] && el.matches?.(`${TEXT}, [type=range]`)) return !e.isTrusted && turn(el, way[0]);
+  if (way[0] && el.matches?.("[type=range]")) return !e.isTrusted && turn(el, way[0]);
+  if (way[0] && e.isTrusted && el.matches?.(TEXT) && caretMoves(el as HTMLInputElement, way[0])) return false;
   // The player's own, until OK has led to its buttons.
   if ((inFront() && !onControls()) || document.activeElement === $("#v")) return false;
   // Nothing on that side: the arrow must not change the channel that plays beside the list.
@@ -165,7 +173,6 @@ const changed = (el: HTMLElement): void => {
 
 /** What an arrow of a keyboard does with a slider by itself. */
 function turn(el: HTMLElement, by: number): boolean {
-  if (!el.matches("[type=range]")) return false;
   (el as HTMLInputElement)[by > 0 ? "stepUp" : "stepDown"]();
   changed(el);
   return true;
