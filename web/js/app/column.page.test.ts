@@ -180,6 +180,20 @@ test("a locked category stays locked when another one that took its name gives i
   expect(S.lock).toEqual(["Ciné", "Infos"]);
 });
 
+test("categories that had one name are both locked and hidden as it was, once an emptied name parts them", async () => {
+  S.ch = [item(1, "Nuit A"), item(2, "Nuit B")];
+  S.grenK = { "Nuit A": ["Nuit", 1], "Nuit B": ["Nuit", 1] };
+  applyGren();
+  Object.assign(S, { lock: ["Nuit"], hg: ["live|Nuit"], pd: { p2: { hg: ["live|Nuit"] } } });
+  show(S.ch, { edit: true });
+  row("Nuit").dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, button: 2 }));
+  press("Renommer…");
+  await answer("");
+  await vi.waitFor(() => expect(names()).toEqual(["Nuit A", "Nuit B"]));
+  const hidden = ["live|Nuit A", "live|Nuit B"];
+  expect([S.lock, S.hg, S.pd["p2"]!.hg]).toEqual([["Nuit A", "Nuit B"], hidden, hidden]);
+});
+
 test("the menu of a locked category does nothing without the PIN", async () => {
   S.lock = ["Sport"];
   const unlock = vi.fn(async () => false);

@@ -219,7 +219,7 @@ export function renderGroups(): void {
   // The short list of a start names but a few categories.
   if (dragging || boot.partial) return;
   const other = tickedIn !== st.tab;
-  if (other) st.selG.clear();
+  if (other) for (const ticked of [st.selG, st.selC]) ticked.clear();
   tickedIn = st.tab;
   const box = filterBox();
   const typed = groupFilter();

@@ -6,20 +6,26 @@ import { chChanged, st } from "./state";
 
 /* Categories under the names that the user gave them. */
 
-/** Puts the new names wherever categories are kept by name. Under those in `left` something has stayed. */
-function follow(renamed: ReadonlyMap<string, string>, left: ReadonlySet<string>): void {
-  const now = (name: string) => renamed.get(name) ?? name;
-  const key = (k: string) => {
+/**
+ * Puts the new names wherever categories are kept by name. Those that had one name may part: each name has all that took
+ * its place. Under those in `left` something has stayed.
+ */
+function follow(renamed: ReadonlyMap<string, ReadonlySet<string>>, left: ReadonlySet<string>): void {
+  const now = (name: string) => [...(renamed.get(name) ?? [])].at(-1) ?? name;
+  /** Nobody knows which of those that part was meant to be locked or hidden: all are. */
+  const all = (name: string) => [...(left.has(name) ? [name] : []), ...(renamed.get(name) ?? [name])];
+  const each = (list: string[], change: (name: string) => string | string[]) => [
+    ...new Set(list.flatMap(change)),
+  ];
+  const hidden = (k: string) => {
     const bar = k.indexOf("|") + 1;
-    return k.slice(0, bar) + now(k.slice(bar));
+    return all(k.slice(bar)).map((name) => k.slice(0, bar) + name);
   };
-  const each = (list: string[], change: (name: string) => string) => [...new Set(list.map(change))];
   S.ord = each(S.ord, now);
-  // Categories that had one name part: nobody knows which of them was meant to be locked.
-  S.lock = [...new Set(S.lock.flatMap((name) => (left.has(name) ? [name, now(name)] : now(name))))];
-  S.hg = each(S.hg, key);
+  S.lock = each(S.lock, all);
+  S.hg = each(S.hg, hidden);
   st.selG = new Set([...st.selG].map(now));
-  for (const parked of Object.values(S.pd)) if (parked.hg) parked.hg = each(parked.hg, key);
+  for (const parked of Object.values(S.pd)) if (parked.hg) parked.hg = each(parked.hg, hidden);
   // Those of favourites are lists, not categories.
   if (st.tab !== "fav") st.grp = now(st.grp);
   for (const [tab, group] of Object.entries(st.tgrp)) if (tab !== "fav") st.tgrp[tab] = now(group);
@@ -31,7 +37,7 @@ export const applyGren = (items: CatalogItem[] = S.ch): number => finish(renamin
 /** The same for a list that is to become the catalogue. It stops now and then. */
 export function* renaming(items: CatalogItem[]): Generator<void, number> {
   const names = S.grenK ?? {};
-  const renamed = new Map<string, string>();
+  const renamed = new Map<string, Set<string>>();
   const left = new Set<string>();
   let n = 0;
   let from: string | undefined;
@@ -46,7 +52,9 @@ export function* renaming(items: CatalogItem[]): Generator<void, number> {
       if (c.group === to) left.add(to);
     }
     if (c.group !== to) {
-      renamed.set(c.group, to);
+      const others = renamed.get(c.group);
+      if (others) others.add(to);
+      else renamed.set(c.group, new Set([to]));
       c.group = to;
       n++;
     }
@@ -55,7 +63,9 @@ export function* renaming(items: CatalogItem[]): Generator<void, number> {
   }
   // Items just loaded have the provider's names, everything else the new ones: what is a new name stays.
   if (items !== S.ch)
-    for (const name of [...renamed.values(), ...Object.values(names).map(([given]) => given)])
+    for (const name of [...renamed.values()]
+      .flatMap((to) => [...to])
+      .concat(Object.values(names).map(([given]) => given)))
       renamed.delete(name);
   if (n) follow(renamed, left);
   if (n && items === S.ch) {

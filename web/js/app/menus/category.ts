@@ -72,9 +72,14 @@ function toggleHidden(group: string, here?: TabList): void {
 }
 
 async function askName(group: string): Promise<void> {
-  const answer = await ask({ title: "Renommer la catégorie", value: group, ok: "Renommer" });
+  const answer = await ask({
+    title: "Renommer la catégorie",
+    msg: "Nom vide : nom d'origine",
+    value: group,
+    ok: "Renommer",
+  });
   const name = answer?.trim();
-  if (!name || name === group) return;
+  if (name === undefined || name === group) return;
   renameGroup(group, name);
   commit();
 }
