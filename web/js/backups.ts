@@ -5,7 +5,7 @@ import { parseInWorker } from "../common/sources/m3u.client";
 import { catalogue } from "./catalogue";
 import { tell } from "./changes";
 import { openBackup } from "./lib/backup";
-import { isKept } from "./lib/copies";
+import { isKept, labelOf } from "./lib/copies";
 import { encrypt } from "./lib/crypt";
 import { pcState } from "./lib/faces";
 import { exportable, matchFavs, toM3U } from "./lib/favm3u";
@@ -126,15 +126,6 @@ export async function importFile(file?: Blob, kept = false): Promise<void> {
 }
 
 export const importChosen = async (): Promise<void> => importFile(await chooseFile(".json"));
-
-const NAMED = /^(auto|avant-maj)-(\d{4})-(\d\d)-(\d\d)(?:-v([\d.]+))?/;
-
-/** What a backup of the host is called for its user. */
-function labelOf(name: string): string {
-  const [, kind, y, m, d, version = ""] = NAMED.exec(name.replace(/\.json$/, "")) ?? [];
-  if (!kind) return name;
-  return `${d}/${m}/${y} · ${kind === "auto" ? "sauvegarde du jour" : `avant la mise à jour ${version}`.trim()}`;
-}
 
 async function restore(name: string): Promise<void> {
   const msg = `${labelOf(name)}. Vos réglages, sources, favoris et reprises reviennent à ce moment-là.`;

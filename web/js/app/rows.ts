@@ -12,7 +12,7 @@ import { boot, opt, S } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import { $, $$, draw, html, ic, insert, type Markup, make, setText } from "../util";
 import { type Measures, mount, type WindowedList } from "../vlist";
-import { catLabel } from "./categories";
+import { catLabel, groups, hidSet } from "./categories";
 import { catSheet } from "./categorysheet";
 import { later } from "./ctx";
 import { isDeadCh } from "./deadchannels";
@@ -164,7 +164,14 @@ function nothing(): Markup {
   const advice = inCategory
     ? "Cette catégorie n'a rien à ce nom."
     : "Essayez une autre recherche, ou cherchez dans tous les onglets (Ctrl + K).";
-  const why = gridMode() && quickFilter() ? "Changez ou retirez le filtre." : "Cette catégorie est vide.";
+  const allHidden =
+    st.grp === "*" && !st.edit && !!groups().length && groups().every(([g]) => hidSet().has(g));
+  const why =
+    gridMode() && quickFilter()
+      ? "Changez ou retirez le filtre."
+      : allHidden
+        ? "Toutes les catégories sont masquées : Éditer › Restaurer les réaffiche."
+        : "Cette catégorie est vide.";
   return emptyBox("search", "Aucun résultat", st.q ? advice : why, everywhere);
 }
 

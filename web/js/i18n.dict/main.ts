@@ -318,6 +318,12 @@ export default [
     "„{1}” verborgen op al uw toestellen",
   ],
   ["« {1} » masqué", "“{1}” hidden", "„{1}” verborgen"],
+  ["Nom vide : nom d'origine", "No name: the original one", "Geen naam: de oorspronkelijke"],
+  [
+    "Toutes les catégories sont masquées : Éditer › Restaurer les réaffiche.",
+    "All categories are hidden: Edit › Restore shows them again.",
+    "Alle categorieën zijn verborgen: Bewerken › Herstellen toont ze weer.",
+  ],
   [
     "Éditer › Restaurer pour la réafficher",
     "Edit › Restore to show it again",

@@ -12,6 +12,15 @@ const dateOf = (name: string): string => /\d{4}-\d\d-\d\d/.exec(name)?.[0] ?? ""
 export const nameOf = (entry: { name: string } | string): string =>
   typeof entry === "string" ? entry : entry.name;
 
+const NAMED = /^(auto|avant-maj)-(\d{4})-(\d\d)-(\d\d)(?:-v([\d.]+))?/;
+
+/** What a backup of the host is called for its user. */
+export function labelOf(name: string): string {
+  const [, kind, y, m, d, version = ""] = NAMED.exec(name.replace(/\.json$/, "")) ?? [];
+  if (!kind) return name;
+  return `${d}/${m}/${y} · ${kind === "auto" ? "sauvegarde du jour" : `avant la mise à jour ${version}`.trim()}`;
+}
+
 const now = (): string => localTime().slice(0, 10);
 
 /**

@@ -41,7 +41,6 @@ export default [
     "On all your devices (no name: the original one)",
     "Op al uw toestellen (geen naam: de oorspronkelijke)",
   ],
-  ["Nom vide : nom d'origine", "No name: the original one", "Geen naam: de oorspronkelijke"],
   ["Mettre en premier", "Move to top", "Helemaal bovenaan"],
   ["Mettre en dernier", "Move to bottom", "Helemaal onderaan"],
   ["Gérer les catégories…", "Manage categories…", "Categorieën beheren…"],
@@ -645,6 +644,11 @@ export default [
     "Vos listes ne sont pas encore là : l'accueil dit pourquoi.",
     "Your lists aren't here yet: the home screen tells you why.",
     "Uw lijsten zijn er nog niet: het startscherm vertelt u waarom.",
+  ],
+  [
+    "Toutes les catégories sont masquées : réaffichez-les dans Réglages › Contenu.",
+    "All categories are hidden: show them again in Settings › Content.",
+    "Alle categorieën zijn verborgen: toon ze weer via Instellingen › Inhoud.",
   ],
   [
     "Choisissez une autre catégorie à gauche.",

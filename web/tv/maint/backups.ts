@@ -1,11 +1,13 @@
 import { mayCopy, onNewCode } from "../../common/care/copies";
 import { backupText, claimIds } from "../../common/sources";
+import { asShown } from "../../js/i18n";
 import { type Backup, readBackup } from "../../js/lib/backup";
-import { nameOf, newestFirst } from "../../js/lib/copies";
+import { labelOf, nameOf, newestFirst } from "../../js/lib/copies";
 import { televisionState } from "../../js/lib/faces";
 import { exportable, toM3U } from "../../js/lib/favm3u";
 import { comingOcc } from "../../js/lib/occur";
 import { maskUrl } from "../../js/lib/redact";
+import { asIs } from "../../js/lib/translate";
 import { DAY, HOUR } from "../../js/lib/units";
 import { importData } from "../../js/store";
 import type { RecordingSchedule } from "../../js/types/recording";
@@ -91,12 +93,14 @@ export async function restore(): Promise<void> {
       .map((name) => {
         const size = sizes.get(name);
         const d = size === undefined ? "" : `${count(Math.max(1, Math.round(size / 1024)))} Ko`;
-        return { l: name, d, icon: "download", v: name };
+        return { l: labelOf(name), d, icon: "download", v: name };
       }),
   );
   const text =
     "Réglages, sources, favoris et reprises de la sauvegarde remplacent ceux de cette TV. L'application redémarre.";
-  if (!name || !(await confirm(`Restaurer « ${name} » ?`, text, "Restaurer", "Annuler", true))) return;
+  if (!name) return;
+  const question = `Restaurer « ${asIs(asShown(labelOf(name)))} » ?`;
+  if (!(await confirm(question, text, "Restaurer", "Annuler", true))) return;
   try {
     const copy = readBackup((await backupRead!(name)) ?? "");
     if (!copy) throw new Error("fichier non reconnu");

@@ -4,12 +4,12 @@ import { shortDayName } from "../../js/lib/locale";
 import { hold } from "../../js/lib/objects";
 import { finish } from "../../js/lib/steps";
 import { inTurns } from "../../js/pacing";
-import type { CatalogItem, ItemId } from "../../js/types/catalog";
+import type { CatalogItem, ItemId, ItemType } from "../../js/types/catalog";
 import type { ChannelProgramme, Programme } from "../../js/types/guide";
 import { byText, draw, html, ic, type Markup, nameLine, posterColor } from "../../js/util";
 import { bar, behind, hm, liveCard, logo, pct, posterCard, progImg } from "../cards";
 import { C } from "../ctx";
-import { D, imgSrc, nameOf, opt, S, shownItems } from "../data";
+import { D, hiddenGroups, imgSrc, nameOf, opt, S, shownItems } from "../data";
 import { long, ok } from "../press";
 import { type RowSpec, working } from "../ui";
 
@@ -245,11 +245,13 @@ export function titleLogo(heading?: HTMLElement | null, address = "", alt = ""):
   img.src = imgSrc(address, 500);
 }
 
-/** Where to go from a category that has nothing to show. */
-export function elsewhere(): string {
+/** Where to go from a category that has nothing of this type to show. */
+export function elsewhere(type: ItemType = "live"): string {
   if (!S.srcs.length) return "Ajoutez d'abord votre abonnement dans Réglages › Sources.";
   if (S.srcs.every((src) => src.on === false))
     return "Vos sources sont désactivées : activez-les dans Réglages › Sources.";
   if (!S.ch.length) return "Vos listes ne sont pas encore là : l'accueil dit pourquoi.";
+  if (!D.groups[type].length && hiddenGroups(type).length)
+    return "Toutes les catégories sont masquées : réaffichez-les dans Réglages › Contenu.";
   return "Choisissez une autre catégorie à gauche.";
 }

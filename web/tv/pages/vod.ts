@@ -295,7 +295,7 @@ export class Vod extends Columns {
       !this.list.length,
       this.type === "film" ? "film" : "tv",
       filtered ? "Aucun titre avec ce filtre" : "Cette catégorie est vide",
-      filtered ? "Changez ou retirez le filtre dans la liste des catégories." : elsewhere(),
+      filtered ? "Changez ou retirez le filtre dans la liste des catégories." : elsewhere(this.type),
     );
   }
 
