@@ -61,7 +61,7 @@ export function corner(over: boolean): Markup | false {
   const color = /^#[\da-f]{6}$/i.test(me.color) && html`style="--c:${me.color}"`;
   return html`<header class="home-corner ${over && "over"}">
     <button type="button" class="home-face" data-do="avatar" ${color} title="Changer mon avatar" aria-label="Changer mon avatar">${face}</button>
-    <div><h1>${title} <i>${emoji}</i></h1><p>${longDay(now)}${watched && html` <button type="button" data-do="recap" title="Mon année">· ${watched}</button>`}</p></div>
+    <div><h1>${title} <i>${emoji}</i></h1><p>${longDay(now)}${watched && html`<i> · </i><button type="button" data-do="recap" title="Mon année">${watched}</button>`}</p></div>
     ${weather && sky(weather)}
   </header>`;
 }
