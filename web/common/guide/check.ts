@@ -7,7 +7,7 @@ import type { CatalogItem } from "../../js/types/catalog";
 import type { GuideCheck } from "../../js/types/guide";
 import { sleep } from "../../js/util";
 import { catalogue } from "../catalogue";
-import { canAsk, forgetNow, guide, guideList, shortOf } from "./programmes";
+import { canAsk, face, forgetNow, guide, guideList, shortOf } from "./programmes";
 
 /* The guide against what the provider says is on. Whoever hears of `epgSync` loads the guide again when that helps. */
 
@@ -17,7 +17,12 @@ function* watched(): Generator<CatalogItem> {
     const c = catalogue.get(id);
     if (c) yield c;
   }
-  for (const c of catalogue.list("live")) if (canAsk(c) && !isSep(c) && catalogue.shown(c.id) === c) yield c;
+  for (const c of catalogue.list("live")) {
+    if (isSep(c) || catalogue.shown(c.id) !== c) continue;
+    // Nobody can be asked about a portal's channel: a version that stands behind it has the same on.
+    const asked = [c, ...(c._dups ?? []), ...face.alike(c)].find(canAsk);
+    if (asked) yield asked;
+  }
 }
 
 let checking: Promise<GuideCheck> | undefined;

@@ -7,7 +7,7 @@ import { newPin } from "../lib/pin";
 import { DAY, HOUR } from "../lib/units";
 import { xtBase } from "../lib/xtream";
 import { idbGet, idbSetMany, S } from "../store";
-import type { CatalogItem } from "../types/catalog";
+import type { CatalogItem, Source } from "../types/catalog";
 import type { GuideMaps } from "../types/guide";
 import { $ } from "../util";
 import type { Ctx } from "./ctx";
@@ -128,6 +128,19 @@ it("finds out that the guide is an hour late, and fills its gaps from the provid
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 48 * HOUR });
   ctx.nowOf(lone);
   await vi.waitUntil(async () => (await asked()) > before, 5000);
+});
+
+it("finds that out from an account whose channels stand behind those of a portal", async () => {
+  const channels = await subscribe("-shift60");
+  const portal: Source = { id: "p", kind: "stk", name: "", at: 0, on: true, url: "http://portal.test/c/" };
+  S.srcs = [portal, ...S.srcs];
+  Object.assign(S.o, { merge: "hide" });
+  setCatalogue([...channels.map(({ x, ...c }) => ({ ...c, id: `p:${c.id}`, s: "p" })), ...channels]);
+  expect(S.ch.filter((c) => ctx.visible(c) && c.s !== "p")).toEqual([]);
+  await ctx.refreshEPG("force");
+  expect(await ctx.epgVerify(true)).toMatchObject({ sure: true, off: -60 });
+  S.srcs = S.srcs.slice(1);
+  Object.assign(S.o, { merge: "show" });
 });
 
 it("loads once for all who ask during a run, and never by itself when the user turned that off", async () => {

@@ -6,7 +6,7 @@ import { hear } from "../../js/changes";
 import { DAY, HOUR } from "../../js/lib/units";
 import { request } from "../../js/net";
 import { idbGet, S } from "../../js/store";
-import type { CatalogItem } from "../../js/types/catalog";
+import type { CatalogItem, Source } from "../../js/types/catalog";
 import type { GuideMaps, Programme } from "../../js/types/guide";
 import { D, lockHook, reindex } from "./catalog";
 import {
@@ -124,6 +124,19 @@ it("finds out that the guide is an hour late, and fills its gaps from the provid
   expect(nowOf(wrong)!.t).not.toBe(exact!.t);
   await told;
   expect(nowOf(wrong)).toMatchObject({ s: exact!.s, t: exact!.t });
+});
+
+it("finds that out from an account whose channels stand behind those of a portal", async () => {
+  const channels = await subscribe("-shift60");
+  const portal: Source = { id: "p", kind: "stk", name: "", at: 0, on: true, url: "http://portal.test/c/" };
+  S.srcs = [portal, ...S.srcs];
+  Object.assign(S.o, { merge: "hide" });
+  show([...channels.map(({ x, ...c }) => ({ ...c, id: `p:${c.id}`, s: "p" })), ...channels]);
+  expect(D.live.filter((c) => c.s !== "p")).toEqual([]);
+  await refreshEPG();
+  expect(await epgVerify(true)).toMatchObject({ sure: true, off: -60 });
+  S.srcs = S.srcs.slice(1);
+  Object.assign(S.o, { merge: "show" });
 });
 
 it("loads the guide again when the provider knows what is on, and the guide doesn't", async () => {
