@@ -457,6 +457,18 @@ test("what a backup brings back stays, and what came since too", async () => {
   expect(account.doc.data["p0"]).toMatchObject({ fav: ["x1"], hg: [] });
 });
 
+test("settings of a backup that was made without an account stay, also on the other devices", async () => {
+  await setOpts({ skip: 33, subSize: 140 });
+  const backup = exportData();
+  await setOpts({ skip: 10, subSize: 100 });
+  await sync(account);
+  await importFile(new Blob([backup]));
+  show([one, two]);
+  for (let i = 0; i < 2; i++) await sync(account);
+  expect([opt("skip"), opt("subSize")]).toEqual([33, 140]);
+  expect(account.doc.shared!.set).toMatchObject({ skip: [33, expect.any(Number)] });
+});
+
 test("a setting has the date of its change, and one from elsewhere leaves what plays alone", async () => {
   S.cloud = { email: "zoe@example.com", rt: "", noDrive: false };
   await sync(account);

@@ -102,7 +102,7 @@ test("a backup brings all of it back, and a file that is none changes nothing", 
   typed.push("1234");
   await bring("auto-0.json");
   expect(said()).toBe("Sauvegarde restaurée : redémarrage…");
-  expect([S.fav, S.tvh, S.tvPd, S.pin, cur().name]).toEqual([
+  expect([S.fav, S.tvh, S.tvPd, S.pin, cur().name]).toMatchObject([
     ["a"],
     ["a"],
     { p0: { fav: ["b"], pos: {} } },

@@ -72,6 +72,8 @@ export function sharedBack<M extends Partial<SharedData>>(marks: M, before: M, n
   return {
     // An older file may not say with which account its marks were exchanged.
     ...("who" in before && { who: before.who }),
+    // Who had no account has no marks of settings: what he chose would count as merely found.
+    ...(!marks.set && "met" in before && { met: before.met }),
     ...marks,
     ...{ ord, lookTv, lookApp },
     srcs: added(marks.srcs, before.srcs, now),

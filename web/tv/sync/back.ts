@@ -12,14 +12,20 @@ type Kept = [r: Bag, o: Bag];
 
 function profilesOf(state: State): Map<string, Kept> {
   const parked = Object.entries((state.tvPd ?? {}) as Record<string, { o?: Bag }>);
-  const out = new Map(parked.map(([id, r]): [string, Kept] => [id, [r, r.o ?? {}]]));
+  // Earlier versions parked no options: the dates that `revive` gives have their place there.
+  const out = new Map(parked.map(([id, r]): [string, Kept] => [id, [r, (r.o ??= {})]]));
   return out.set(followed({ prof: state.o.gProf ?? "" }), [state, state.o] as unknown as Kept);
 }
 
 /** Who never shared anything has no dates of what he hid: he knows nothing of what others hid. */
 function records([r, o]: Kept): ProfileData {
   const st = read(r, (k) => o[k]);
-  return { ...st, hist: histOf(st), hidAt: st.hidAt ?? (st.dated ? {} : undefined) };
+  // Earlier versions didn't note when a channel was watched.
+  return {
+    ...st,
+    hist: histOf({ ...st, tvhT: st.tvhT ?? {} }),
+    hidAt: st.hidAt ?? (st.dated ? {} : undefined),
+  };
 }
 
 /** To be called when a backup has taken the place of the state `before`: the account is to keep what it brought back. */
