@@ -16,6 +16,7 @@ import { exportData, idbDel, posChanged, type State, setOpts } from "../js/store
 import type { CatalogItem, Source } from "../js/types/catalog";
 import type { ProfileData } from "../js/types/sync";
 import { $, draw, html } from "../js/util";
+import { invite } from "./account";
 import { C } from "./ctx";
 import {
   addHist,
@@ -313,12 +314,19 @@ test("another account gets what all profiles of this television know", async () 
   expect(told("p0").fav).toEqual(["x1"]);
 });
 
-test("a session that ends takes back the wish to have everything from its account", async () => {
+test("a session that ends takes back the wish to have everything from its account, and the viewer hears of it", async () => {
   await syncNow();
   forgetLocalMarks();
   google.down = "Session expirée : reconnectez-vous.";
   google.signedIn = false;
   expect([await syncNow(), opt("syncPull")]).toEqual([false, 0]);
+  expect(said()).toContain("Session Google expirée : reconnectez-vous depuis « Compte »");
+  // As the next start does.
+  const invited = invite(() => false);
+  await vi.waitUntil(() => depth() === 2);
+  expect(read($("#layers"))).toContain("Reconnectez-vous à votre compte Google");
+  await choose("Plus tard");
+  await invited;
 });
 
 test("a profile that is removed on one television leaves the others, but for who uses it", async () => {
@@ -515,6 +523,31 @@ test.each([
       ["Soir", ["x1", "x3"]],
     ]);
   }
+});
+
+test("a television with records of an earlier version takes a backup, and what it brings back stays", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout"], shouldAdvanceTime: true });
+  // That version noted no dates of channels, and left a profile without any options.
+  Object.assign(S, { tvh: ["x1"], tvPd: { p1: { fav: ["x1"], tvh: ["x2"] } } });
+  const backup = exportData(true);
+  resetSent();
+  await syncNow();
+  follow("p1");
+  toggleFav("x1");
+  follow("p0");
+  await syncNow();
+  expect(told("p1").fav).toEqual([]);
+
+  Object.assign(S, { tvh: ["x1"], tvPd: { p1: { tvh: ["x2"] } } });
+  Reflect.deleteProperty(S.o, "tvhT");
+  await takeBackup(readBackup(backup)!, "");
+  expect(S.tvh).toEqual(["x1"]);
+  // The page would start anew.
+  vi.clearAllTimers();
+  vi.useRealTimers();
+  resetSent();
+  await syncNow();
+  expect(told("p1").fav).toEqual(["x1"]);
 });
 
 test.each([

@@ -1,3 +1,4 @@
+import { lostSince } from "../../common/account/synclost";
 import { tell } from "../../js/changes";
 import { setOpts } from "../../js/store";
 import { sleep } from "../../js/util";
@@ -100,9 +101,13 @@ export async function signOut(): Promise<boolean> {
     true,
   );
   if (!sure || !(await mayDo("leaveAccount"))) return false;
+  const { status } = SY;
+  // A run that this breaks off isn't to tell of a session that ended by itself.
+  SY.status = status && { ...status, signedIn: false };
   try {
     await globalThis.gsync?.signOut?.();
   } catch (e) {
+    SY.status = status;
     toast(`Déconnexion impossible : ${(e as Error).message}`, "err", 6000);
     return false;
   }
@@ -118,6 +123,18 @@ export async function signOut(): Promise<boolean> {
 
 // At the start
 
+const INVITATION = {
+  title: "Retrouvez tout, partout",
+  l: "Se connecter avec Google",
+  text: "Connectez votre compte Google : vos films, séries et chaînes reprennent là où vous vous êtes arrêté, sur la TV, le téléphone, la tablette et le PC. Les données restent dans votre Google Drive, dans un dossier caché réservé à Vyn TV.",
+};
+/** The same to who had an account, and didn't leave it himself. */
+const RETURN: typeof INVITATION = {
+  title: "Reconnectez-vous à votre compte Google",
+  l: "Se reconnecter",
+  text: "Session Google expirée : vos appareils ne sont plus synchronisés",
+};
+
 /** Offers the account once a start, when the viewer has a moment: `isBusy` tells that he hasn't. */
 export async function invite(isBusy: () => boolean): Promise<void> {
   if (invited || !globalThis.gsync || opt("gNever")) return;
@@ -125,11 +142,12 @@ export async function invite(isBusy: () => boolean): Promise<void> {
   if (!status?.configured || status.signedIn) return;
   if (!(await aMoment(() => S.srcs.length > 0 && !isBusy())) || invited || signedIn()) return;
   invited = true;
+  const { title, l, text } = lostSince("gdrive") ? RETURN : INVITATION;
   const answer = await choose(
-    "Retrouvez tout, partout",
+    title,
     [
       {
-        l: "Se connecter avec Google",
+        l,
         d: whose(),
         icon: "user",
         v: "in",
@@ -143,10 +161,7 @@ export async function invite(isBusy: () => boolean): Promise<void> {
       { l: "Ne plus demander", icon: "x", v: "never" },
     ],
     undefined,
-    {
-      text: "Connectez votre compte Google : vos films, séries et chaînes reprennent là où vous vous êtes arrêté, sur la TV, le téléphone, la tablette et le PC. Les données restent dans votre Google Drive, dans un dossier caché réservé à Vyn TV.",
-      wide: true,
-    },
+    { text, wide: true },
   );
   if (answer === "in") void googleSignIn();
   if (answer !== "never") return;

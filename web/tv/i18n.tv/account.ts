@@ -58,6 +58,12 @@ export default [
     "No (you chose “Don't ask again”)",
     "Nee (u koos „Niet meer vragen”)",
   ],
+  [
+    "Session Google expirée : reconnectez-vous depuis « Compte » dans le menu de gauche",
+    "You were signed out of Google: sign in again from “Account” in the menu on the left",
+    "U bent afgemeld bij Google: meld u opnieuw aan via „Account” in het menu links",
+  ],
+  ["Reconnectez-vous à votre compte Google", "Sign in to Google again", "Meld u opnieuw aan bij Google"],
   ["Connectez d'abord votre compte Google", "Sign in to Google first", "Meld u eerst aan bij Google"],
 
   // What goes wrong, with what helps on a television

@@ -1,4 +1,5 @@
 import { dateNow, dateSoon, isTelling, REFUSED, syncWith, takeAll } from "../../common/account/exchange";
+import { noteExchange } from "../../common/account/synclost";
 import { askTime, isTimeKnown } from "../../common/account/truetime";
 import { hear, tell } from "../../js/changes";
 import { note } from "../../js/lib/perf";
@@ -56,7 +57,10 @@ export async function syncNow(manual = false): Promise<boolean> {
   try {
     const { ok, changed } = await syncWith(google, manual);
     const isNews = manual || changed || !!SY.err;
-    if (ok) Object.assign(SY, { last: Date.now(), err: "" });
+    if (ok) {
+      Object.assign(SY, { last: Date.now(), err: "" });
+      noteExchange("gdrive", false);
+    }
     if (manual && changed)
       toast("Synchronisé : reprises et favoris mis à jour depuis vos autres appareils", "ok");
     else if (manual && ok) toast("Synchronisé avec votre compte Google", "ok");
@@ -64,11 +68,21 @@ export async function syncNow(manual = false): Promise<boolean> {
     return ok;
   } catch (e) {
     const why = (e as Error | undefined)?.message || String(e);
+    const wasIn = signedIn();
     // The next run tries it again.
     if (why !== REFUSED) SY.err = why;
-    if (/reconnect|expir/i.test(why)) await syncStatus();
+    if (/reconnect|expir|non connecté/i.test(why)) await syncStatus();
     noteEnd();
+    const ended = wasIn && !!SY.status && !signedIn();
+    // The notice goes by unseen where nobody is: the next start tells it again.
+    if (ended) noteExchange("gdrive", true);
     if (manual) toast(`Synchronisation impossible : ${why}`, "err", 6000);
+    else if (ended)
+      toast(
+        "Session Google expirée : reconnectez-vous depuis « Compte » dans le menu de gauche",
+        "warn",
+        12_000,
+      );
     tell("account");
     return false;
   }
