@@ -8,10 +8,10 @@ import { connect } from "../common/care/telemetryqueue";
 import { fillCatalogue } from "../common/catalogue";
 import { likeOf } from "../common/titles/recs";
 import { isGone, YtFrame } from "../common/titles/ytframe";
-import type { OwnCatalogue } from "./catalogue";
+import { catalogue, type OwnCatalogue } from "./catalogue";
 import { tell } from "./changes";
 import * as Details from "./details";
-import { synLoop } from "./details/works";
+import { collectionIn, synLoop } from "./details/works";
 import * as Fiche from "./fiche";
 import { reroute } from "./lib/reroute";
 import { ownFocus } from "./page/focus";
@@ -163,6 +163,24 @@ test("what the provider doesn't tell comes from the outside, with the saga's oth
   expect($("#dpo img")).not.toBeNull();
   await vi.waitFor(() => expect($$("#dsaga .hc").map((c) => c.title)).toEqual([SAGA.name]));
 });
+
+test.each([
+  ["Le Môle (2019)", "", ["Le Môle (1962)", "Le Retour au môle (1985)"]],
+  ["Le Môle (1962)", "", ["Le Retour au môle (1985)", "Le Môle (2019)"]],
+  ["Le Môle 4K", "2019", ["Le Môle (1962)", "Le Retour au môle (1985)"]],
+  ["Le Môle 4K", "", ["Le Retour au môle (1985)"]],
+])(
+  "the saga of « %s » (its provider says « %s ») has the other films of its name",
+  async (name, year, names) => {
+    const parts = ["Le Môle 1962", "Le Retour au môle 1985", "Le Môle 2019"];
+    const L = parts.map((part) => ({ t: part.slice(0, -5), y: part.slice(-4), serie: false }));
+    S.tcoll = Object.fromEntries(["1962", "2019", ""].map((y) => [`le môle|${y}`, { L, at: Date.now() }]));
+    const films = ["Le Môle 4K", "Le Môle (2019)", "Le Retour au môle (1985)", "Le Môle (1962)"];
+    vi.spyOn(catalogue, "list").mockReturnValue(films.map((film, n) => title("film", n, film)));
+    const found = await collectionIn(undefined, title("film", 9, name), year);
+    expect(found.map((c) => c.name)).toEqual(names);
+  },
+);
 
 test("a provider's picture that is gone gives way to a public one", async () => {
   paint("/image/");

@@ -29,7 +29,7 @@ beforeEach(() => {
   const copy = { type: "film" as const, url: "http://tv.example/movie/u/p/1.mp4" };
   S.srcs = [{ id: "a", kind: "m3u", name: "", at: 0, on: true }];
   S.ch = [
-    item("f1", "Le Phare des cigales (2004)", copy),
+    item("f1", "Le Phare des cigales (2013)", copy),
     item("f2", "FR - Le Phare des cigales 4K", { ...copy, url: "http://tv.example/movie/u/p/2.mp4" }),
     item("s1", "Les Marées", { type: "serie" }),
   ];

@@ -14,6 +14,7 @@ import {
   type TraktConfig,
   type TraktRequest,
   type TraktSeen,
+  type TraktTitle,
   type TraktToken,
   watchlist,
 } from "../../js/lib/trakt";
@@ -173,6 +174,9 @@ async function send(): Promise<void> {
 
 // What he wants to watch
 
+/** What a title of the list is remembered by. */
+const signOf = ({ t, serie, y }: TraktTitle): string => `${titlePart(vodKey(t))}|${serie ? "serie" : y}`;
+
 /**
  * Adds what stands on the user's list at Trakt, and is among `items` and shown, to "watch later". What was found there
  * before comes again only `byHand`: he may have taken it out. Gives how many were added, and how many titles of the
@@ -190,10 +194,10 @@ export async function importList(
   await inSlices(items, vodKeyOf);
   if (viewer() !== profile) return;
   const found = matchCatalog(items, titles, shown);
-  const titleOf = (c: CatalogItem) => titlePart(vodKeyOf(c));
   const got = opt("traktGot");
-  // Each profile has a list, that of a television too.
-  const known = new Set(got[profile]);
+  // Each profile has a list, that of a television too. Older versions kept titles without their year.
+  const before = new Set(got[profile]);
+  const known = new Set(titles.map(signOf).filter((sign) => before.has(sign) || before.has(titlePart(sign))));
   // The marks of lists tell what was taken out, on whatever device. What went long before may be wished for again.
   const marks = opt("gDated") ? opt("gLi") : S.li;
   const since = got[profile] ? opt("traktImp") : 0;
@@ -201,15 +205,16 @@ export async function importList(
     const mark = marks?.[`${LATER}${SEP}${itemKey(c, S.srcs)}`];
     return mark?.[0] === 0 && mark[1] > since;
   };
-  const fresh = found.filter((c) => !inLater(S, c.id) && (byHand || !(known.has(titleOf(c)) || isOut(c))));
-  for (const { id } of fresh) toggleLater(S, id);
-  const listed = new Set(titles.map(({ t }) => titlePart(vodKey(t))));
+  const fresh = [...found].filter(
+    ([c, title]) => !inLater(S, c.id) && (byHand || !(known.has(signOf(title)) || isOut(c))),
+  );
+  for (const [{ id }] of fresh) toggleLater(S, id);
   // A title that is missing only for want of an answer would be new once more, also for who took it out.
-  const now = [...new Set([...known, ...found.map(titleOf)])].filter((title) => !whole || listed.has(title));
+  const now = [...new Set([...(whole ? [] : before), ...known, ...[...found.values()].map(signOf)])];
   void setOpts({ traktImp: Date.now(), traktGot: { ...got, [profile]: now } });
   saveNow();
   if (fresh.length) tell("fav");
-  return { added: fresh.length, missing: titles.length - found.length };
+  return { added: fresh.length, missing: titles.length - found.size };
 }
 
 /** Has the list imported when that was last done six hours ago: `ms` from now, and as time goes on. */

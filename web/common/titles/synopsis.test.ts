@@ -175,6 +175,39 @@ test("a season's remarks don't hide the series, nor a page without a text the fi
   expect(await allocine({ ...title, serie: false })).toMatchObject({ plot });
 });
 
+const [wanted, other] = [
+  "Deux sœurs se disputent la garde d'un phare au bord du monde.",
+  "Un marin revient au port après vingt ans d'absence et de silence.",
+];
+test.each([
+  ["Allociné", "Le Môle", ["Le Môle - film 1962 - AlloCiné", "Le Môle - film 2018 - AlloCiné"], wanted],
+  ["Allociné", "Le Môle", ["Le Môle - film 1962 - AlloCiné"], undefined],
+  ["Allociné", "Môle 1984", ["Môle 1984 - film 1962 - AlloCiné", "Môle 1984 - AlloCiné"], wanted],
+  ["Allociné", "Le Môle", ["Le Môle - Série TV 1962 - AlloCiné"], other, true],
+  ["TMDB", "Le Môle", ["Le Môle (1962) — TMDB", "Le Môle (2020) — TMDB"], wanted],
+  ["Wikipédia", "Le Môle", ["Le Môle (film, 1962)", "Le Môle (film, 2019)"], wanted],
+  ["Wikipédia", "Môle 1984", ["Môle 1984"], other],
+] as const)("%s knows « %s » of 2019 among %j by its year", async (src, name, titles, plot, serie?) => {
+  const plots = [other, wanted];
+  const sheet = serie ? "series/ficheserie_gen_cserie" : "film/fichefilm_gen_cfilm";
+  const answer = ({ pathname: path, searchParams: query }: URL): string => {
+    const id = query.get("pageids");
+    if (id) return JSON.stringify({ query: { pages: { [id]: { extract: plots[Number(id)] } } } });
+    if (query.has("srsearch"))
+      return JSON.stringify({ query: { search: titles.map((title, pageid) => ({ title, pageid })) } });
+    const n = Number(/\d+/.exec(path)?.[0] ?? -1);
+    return n < 0
+      ? titles.map((_, i) => `<a href="/movie/${i}-mole"></a><a href="/${sheet}=${i}.html"></a>`).join("")
+      : `<title>${titles[n]}</title><link href="${path}"><p class="overview">${plots[n]}</p><p class="content-txt">${plots[n]}</p>`;
+  };
+  const webGet = async (url: string) => ({ ok: true, status: 200, body: answer(new URL(url)) });
+  vi.stubGlobal("appx", { webGet });
+  const { allocine, tmdbWeb, wiki } = await import("./synopsis/sources");
+  const source = { Allociné: allocine, TMDB: tmdbWeb, Wikipédia: wiki("fr") }[src];
+  const found = await source({ title: name, variants: [name], year: "2019", key: "", serie: !!serie });
+  expect(found?.plot).toBe(plot);
+});
+
 test("a number at the end of a name is taken for a part of the title first, then for its year", async () => {
   const known = [
     {

@@ -3,7 +3,7 @@ import { find, has, tmdbWebColl } from "../../common/titles/synopsis";
 import { collectionParts, hasKey, type TmdbInfo } from "../../common/titles/tmdb";
 import { getJson } from "../../common/titles/webservices";
 import { catalogue } from "../catalogue";
-import { matchCatalog, mayBeOf, titlePart, titleParts, titlesOf } from "../lib/actor";
+import { matchCatalog, mayBeOf, titlePart, titleParts, titlesOf, yearPart, yearsApart } from "../lib/actor";
 import { vodKeyOf } from "../lib/names";
 import type { KnownTitle } from "../lib/title";
 import { asIs } from "../lib/translate";
@@ -17,8 +17,11 @@ import { shell } from "./shell";
 
 /* What the catalogue has of a saga or an actor, and the plots that are fetched before anybody asks. */
 
-/** The visible items among these titles, in catalogue order, one for each. A large catalogue takes several turns. */
-async function among(items: readonly CatalogItem[], titles: readonly KnownTitle[]): Promise<CatalogItem[]> {
+/** The visible items among these titles, as `matchCatalog` has them. A large catalogue takes several turns. */
+async function among(
+  items: readonly CatalogItem[],
+  titles: readonly KnownTitle[],
+): Promise<Map<CatalogItem, KnownTitle>> {
   const near: CatalogItem[] = [];
   const mayBe = mayBeOf(titles);
   await inSlices(items, (c) => mayBe(String(c.name ?? "")) && near.push(c), breathe);
@@ -29,18 +32,26 @@ async function among(items: readonly CatalogItem[], titles: readonly KnownTitle[
 
 const titleOf = (c: CatalogItem): string => titlePart(vodKeyOf(c)) || c.id;
 
-/** The other films of a saga that the catalogue has, the oldest first. Without a collection, its pages are searched. */
+/**
+ * The other films of a saga that the catalogue has, the oldest first. Without a collection, its pages are searched.
+ * `year` is what the provider tells of a film whose name has none.
+ */
 export async function collectionIn(
   coll: TmdbInfo["coll"] | undefined,
   self: CatalogItem,
+  year?: string,
 ): Promise<CatalogItem[]> {
-  const all = await (coll && hasKey() ? collectionParts(coll.id) : tmdbWebColl(self.name)).catch(() => []);
-  const parts = all.filter(({ t }) => !titleParts(t).includes(titleOf(self)));
+  const known = coll && hasKey() ? collectionParts(coll.id) : tmdbWebColl(self.name, { year });
+  const own = yearPart(vodKeyOf(self)) || Number(year);
+  const isOwn = (titles: string[], when: number) =>
+    titles.includes(titleOf(self)) && yearsApart(when, own) < 2;
+  const parts = (await known.catch(() => [])).filter(({ t, y }) => !isOwn(titleParts(t), Number(y)));
   if (!parts.length) return [];
-  const years = new Map(parts.flatMap(({ t, y }) => titleParts(t).map((title) => [title, y])));
-  const yearOf = (c: CatalogItem) => Number(years.get(titleOf(c))) || 0;
   const found = await among(catalogue.list("film"), parts);
-  return found.sort((a, b) => yearOf(a) - yearOf(b));
+  return [...found]
+    .filter(([c]) => !isOwn([titleOf(c)], yearPart(vodKeyOf(c))))
+    .sort(([, a], [, b]) => Number(a.y) - Number(b.y))
+    .map(([c]) => c);
 }
 
 /** What an actor is called and plays in, of what the catalogue has. `who` is null for somebody unknown. */
@@ -48,7 +59,8 @@ async function worksOf(name: string): Promise<{ who: string | null; found: Catal
   if (!hasKey()) return { who: name, found: await actorTitles(name, offerTo(kids())) };
   const { who, titles } = await titlesOf(getJson, S.tmdb, name);
   if (!who) return { who, found: [] };
-  return { who, found: await among([...catalogue.list("film"), ...catalogue.list("serie")], titles) };
+  const found = await among([...catalogue.list("film"), ...catalogue.list("serie")], titles);
+  return { who, found: [...found.keys()] };
 }
 
 let asked = 0;

@@ -1,5 +1,5 @@
-import { beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
-import { click, desktop, item, reset, texts } from "../../../test/desktop";
+import { beforeAll, beforeEach, expect, inject, onTestFinished, test, vi } from "vitest";
+import { click, desktop, item, reset, show, texts } from "../../../test/desktop";
 import { visit } from "../../../test/outside/remote";
 import { TRAKT_APP, WANTED } from "../../../test/outside/trakt";
 import { read } from "../../../test/read";
@@ -26,7 +26,7 @@ beforeEach(() => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"], shouldAdvanceTime: true });
   reset({
     ch: [
-      item("f1", "FR - Le Phare des cigales (2004)", { type: "film", url: FILM }),
+      item("f1", "FR - Le Phare des cigales (2013)", { type: "film", url: FILM }),
       item("f2", "Un film d'ici", { type: "film", url: "http://tv.example/movie/u/p/2.mp4" }),
       item("s1", "Les Marées", { type: "serie" }),
     ],
@@ -122,7 +122,7 @@ test("what is seen to its end goes to Trakt once, also when the first sending fa
   const all = (await sent()).slice(before).map((body) => JSON.parse(body!));
   expect(all).toMatchObject([
     {
-      movies: [{ title: "Le Phare des cigales", year: 2004 }],
+      movies: [{ title: "Le Phare des cigales", year: 2013 }],
       shows: [{ title: "Les Marées", seasons: [{ number: 2, episodes: [{ number: 3 }] }] }],
     },
   ]);
@@ -150,6 +150,30 @@ test("while another profile watches, nothing comes or goes but what it asks for"
   setPos(FILM, 95, 100);
   await wait(8000);
   await until(() => Object.keys(opt("traktSent")).length);
+});
+
+test("a second film of one name comes by itself, once", async () => {
+  await connected();
+  await until(() => opt("traktImp"));
+  S.lists = [];
+  show([1962, 1990, 2019].map((y) => item(`f${y}`, `Le Môle (${y})`, { type: "film" })));
+  // As older versions kept it.
+  await setOpts({ traktGot: { p0: ["le mole"] } });
+  const host = vi.spyOn(appx!, "webReq");
+  onTestFinished(() => host.mockRestore());
+  const come = async (...years: number[]) => {
+    const body = JSON.stringify(years.map((year) => ({ movie: { title: "Le Môle", year } })));
+    host.mockResolvedValue({ ok: true, status: 200, body });
+    await ctx.Trakt.traktImport(false);
+    const [ids] = S.lists.map((list) => list.ids);
+    S.lists = [];
+    return ids;
+  };
+  expect([await come(2019), await come(2019, 1962), await come(1962, 2019)]).toEqual([
+    undefined,
+    ["f1962"],
+    undefined,
+  ]);
 });
 
 test("an import that fails says so only to who asked for it", async () => {

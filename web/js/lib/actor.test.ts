@@ -55,12 +55,12 @@ test("titles are matched with the catalogue, each kind with its own, each once",
     item("œ", "Cœurs (2006)", "film"),
   ];
   const titles = [
-    { t: "Le phare !", serie: false },
-    { t: "千と千尋", serie: false },
-    { t: "Cœurs", serie: false },
+    { t: "Le phare !", serie: false, y: "2019" },
+    { t: "千と千尋", serie: false, y: "" },
+    { t: "Cœurs", serie: false, y: "" },
   ];
   const found = matchCatalog(items, titles);
-  expect(found.map((c) => c.id)).toEqual(["vf", "oe"]);
+  expect([...found.keys()].map((c) => c.id)).toEqual(["vf", "oe"]);
   expect(items.filter((c) => mayBeOf(titles)(c.name)).map((c) => c.id)).toEqual([
     "live",
     "serie",
@@ -69,4 +69,45 @@ test("titles are matched with the catalogue, each kind with its own, each once",
     "oe",
     "œ",
   ]);
+});
+
+test.each<[titles: [name: string, year: string][], names: string[], found: Record<string, string>]>([
+  [[["Dune", "2021"]], ["Dune (1984)", "Dune (2021)"], { "Dune (2021)": "2021" }],
+  [[["Dune", "2021"]], ["Dune (1984)"], {}],
+  [[["Dune", "2021"]], ["Dune", "Dune (2020)", "Dune (2021)"], { "Dune (2021)": "2021" }],
+  [[["Dune", "2021"]], ["Dune", "Dune (2020)"], { "Dune (2020)": "2021" }],
+  [
+    [
+      ["Scream", "1996"],
+      ["Scream", "2022"],
+    ],
+    ["Scream (2022)", "Scream (1996)"],
+    { "Scream (2022)": "2022", "Scream (1996)": "1996" },
+  ],
+  [
+    [
+      ["Scream", "1996"],
+      ["Scream", "2022"],
+    ],
+    ["Scream", "Scream 4K", "Scream (1996)"],
+    { Scream: "2022", "Scream (1996)": "1996" },
+  ],
+  [
+    [
+      ["Dune", "2021"],
+      ["Dune", "2021"],
+      ["Dune", ""],
+    ],
+    ["Dune (2021) VF", "Dune (2021) VO"],
+    { "Dune (2021) VF": "2021" },
+  ],
+  [[["Ostreval 1984", "2020"]], ["Ostreval 1984 HD"], { "Ostreval 1984 HD": "2020" }],
+])("of films called alike %j are found by their years in %j, of series the first", (sought, names, years) => {
+  const match = (type: "film" | "serie") =>
+    matchCatalog(
+      names.map((name) => ({ id: name, name, type, logo: "", group: "", tvg: "" })),
+      sought.map(([t, y]) => ({ t, y, serie: type === "serie" })),
+    );
+  expect(Object.fromEntries([...match("film")].map(([c, { y }]) => [c.name, y]))).toEqual(years);
+  expect([...match("serie").keys()].map((c) => c.name)).toEqual([names[0]]);
 });

@@ -1,5 +1,6 @@
 import type { CatalogItem } from "../types/catalog";
 import { plain, spelt, vodKey, vodKeyOf } from "./names";
+import { versionKey } from "./recmatch";
 import type { KnownTitle } from "./title";
 import { asText, rowsOf } from "./told";
 
@@ -41,6 +42,13 @@ export async function titlesOf(
 /** The title in a key of `vodKey`: what two films of one name have in common. */
 export const titlePart = (key: string): string => key.slice(0, key.lastIndexOf("|"));
 
+/** The year in such a key; 0 when there is none. One that the title keeps may be a part of it: "Wonder Woman 1984". */
+export function yearPart(key: string): number {
+  const title = titlePart(key);
+  const year = key.slice(title.length + 1);
+  return title.endsWith(year) ? 0 : Number(year);
+}
+
 /** A title as catalogues write it, each in a key's form: some say "Cœur" and others "Coeur", which have different keys. */
 export const titleParts = (title: string): string[] => {
   const typed = title.replace(/[œæßøłđı]/gi, (sign) => spelt(sign));
@@ -60,23 +68,40 @@ export function mayBeOf(titles: readonly Pick<KnownTitle, "t">[]): (name: string
   return (name) => any.test(plain(name));
 }
 
-/** The items that are among these titles, in catalogue order, for each title the first that passes `test`. */
-export function matchCatalog(
+/** How many years two films of one name are apart: from 2 on they aren't the same. An unknown year is the last choice. */
+export const yearsApart = (a: number, b: number): number => (a && b ? Math.abs(a - b) : 1.5);
+
+/**
+ * The items that are among these titles, in catalogue order, each with its title. For each title it is the nearest in
+ * year, else the first, of those that pass `test`. Providers date series by their last season: there no year counts.
+ */
+export function matchCatalog<T extends KnownTitle>(
   items: readonly CatalogItem[],
-  titles: readonly Pick<KnownTitle, "t" | "serie">[],
+  titles: readonly T[],
   test: (item: CatalogItem) => boolean = () => true,
-): CatalogItem[] {
-  /** Each way to write a title leads to all of them. */
-  const wanted = { film: new Map<string, string[]>(), serie: new Map<string, string[]>(), live: undefined };
-  for (const { t, serie } of titles) {
-    const parts = titleParts(t);
-    for (const title of parts) if (title.length > 1) wanted[serie ? "serie" : "film"].set(title, parts);
+): Map<CatalogItem, T> {
+  const wanted = { film: new Map<string, T[]>(), serie: new Map<string, T[]>(), live: undefined };
+  // The original title is often the same, or spelt otherwise.
+  const once = new Map(titles.map((one) => [`${one.serie || one.y} ${titleParts(one.t).pop()}`, one]));
+  for (const one of once.values()) {
+    const named = wanted[one.serie ? "serie" : "film"];
+    for (const title of titleParts(one.t))
+      if (title.length > 1) named.set(title, [...(named.get(title) ?? []), one]);
   }
-  return items.filter((c) => {
-    const left = wanted[c.type ?? "live"];
-    const parts = left?.get(titlePart(vodKeyOf(c)));
-    if (!parts || !test(c)) return false;
-    for (const title of parts) left!.delete(title);
-    return true;
+  const called = (c: CatalogItem) => wanted[c.type ?? "live"]?.get(titlePart(vodKeyOf(c)));
+  const near = items.filter((c) => called(c) && test(c));
+  const pairs = near.flatMap((c) => {
+    const year = c.type === "film" ? yearPart(vodKeyOf(c)) : 0;
+    return called(c)!.map((one) => ({ c, one, apart: yearsApart(year, Number(one.y)) }));
   });
+  const found = new Map<CatalogItem, T>();
+  // Versions of a film are one film.
+  const done = new Set<unknown>();
+  for (const { c, one, apart } of pairs.sort((a, b) => a.apart - b.apart)) {
+    const version = versionKey(c);
+    if (apart >= 2 || done.has(one) || done.has(version)) continue;
+    done.add(one).add(version);
+    found.set(c, one);
+  }
+  return new Map(near.flatMap((c) => (found.has(c) ? [[c, found.get(c)!]] : [])));
 }

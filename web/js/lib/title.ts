@@ -22,6 +22,7 @@ export {
   metaDesc,
   type Portrait,
   pageTitle,
+  pageYear,
   type Snippet,
   type TmdbPageHit,
   tmdbCastPhotos,
@@ -31,6 +32,7 @@ export {
   tmdbPagePlot,
   wikiPhotos,
   wikiPlot,
+  yearBeside,
 } from "./title/pages";
 
 /** What to look a film or series up by. */

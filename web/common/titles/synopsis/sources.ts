@@ -5,10 +5,12 @@ import {
   ddgSnippets,
   htmlText,
   pageTitle,
+  pageYear,
   type Snippet,
   sameTitle,
   tmdbPagePlot,
   wikiPlot,
+  yearBeside,
 } from "../../../js/lib/title";
 import { asText, isRow, type Row, rowsOf } from "../../../js/lib/told";
 import type { Title } from "../titlecache";
@@ -35,6 +37,10 @@ function yearOk(text: string, year: string, off = 1): boolean {
   const years = Array.from({ length: 2 * off + 1 }, (_, i) => String(Number(year) - off + i));
   return !year || years.some((y) => text.includes(y));
 }
+
+/** True when `told`, the year in the remarks of a title, is that of another film. Series run for years. */
+const isNamesake = (told: string, { year, serie }: Pick<Title, "year" | "serie">): boolean =>
+  !serie && !!told && !yearOk(told, year);
 
 // A shop: the earliest release that has a text.
 
@@ -82,7 +88,8 @@ export const wiki =
       for (const when of year && !serie ? [` ${year}`, ""] : [""]) {
         const words = encodeURIComponent(`${variant} ${kind}${when}`);
         const hits = listIn(await ask(`list=search&srlimit=6&srsearch=${words}`), "query", "search").filter(
-          (hit) => sameTitle(variant, asText(hit["title"])),
+          ({ title }) =>
+            sameTitle(variant, asText(title)) && !isNamesake(yearBeside(asText(title)), { year, serie }),
         );
         const hit = hits.find((h) => !ASIDE.test(asText(h["title"]))) ?? hits[0];
         if (!hit) continue;
@@ -133,13 +140,14 @@ interface Site {
   nothing: string;
 }
 
-async function plotOn({ search, page, plot, nothing }: Site, { variants }: Title): Promise<string> {
+async function plotOn({ search, page, plot, nothing }: Site, { variants, ...about }: Title): Promise<string> {
   let seen = 0;
   let odd = false;
   for (const variant of variants.slice(0, 3))
     for (const hit of (await search(variant)).slice(0, 3)) {
       seen++;
       const html = await page(hit);
+      if (isNamesake(pageYear(html), about)) continue;
       const [name, text] = [pageTitle(html), plot(html)];
       const same = variants.some((v) => sameTitle(v, name) || sameTitle(name, v));
       if (same && text.length > 40) return text;

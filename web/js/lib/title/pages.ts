@@ -38,14 +38,32 @@ export function metaDesc(html: Page, least = 30): string {
   return "";
 }
 
+/** Where a title's name ends, and the remarks begin. */
+const NAMED = / [-–—|(]/;
+
 /** The title of any page, without the site's name and remarks. */
 export function pageTitle(html: Page): string {
   const page = scan(html ?? "");
   const title =
     attr(scan(html ?? "").to(/\sproperty="og:title"/i), "content") ||
     (page.to(/^<title\b/i) && page.upTo(/</));
-  const [name = ""] = htmlText(title).split(/ [-–—|(]/);
+  const [name = ""] = htmlText(title).split(NAMED);
   return name.replace(/\($/, "").trim();
+}
+
+/** The year in the remarks of a title, "Dune (film, 1984)"; empty when there is none. "Blade Runner 2049" is a name. */
+export const yearBeside = (title: string): string =>
+  title
+    .split(NAMED)
+    .slice(1)
+    .join(" ")
+    .match(/\b(?:19|20)\d\d\b/g)
+    ?.pop() ?? "";
+
+/** The same of a page: "Dune - film 1984 - AlloCiné". */
+export function pageYear(html: Page): string {
+  const page = scan(html ?? "");
+  return yearBeside(htmlText(page.to(/^<title\b/i) && page.upTo(/</)));
 }
 
 // Plots
