@@ -38,7 +38,7 @@ export interface Way extends Pick<Asking, "voice" | "tries"> {
   step(stage: Stage, detail: () => string): void;
   /** Settles when the whole catalogue is in place: a start may stand on a part of it. */
   whole(): Promise<unknown>;
-  /** Types whose lists didn't come, or none: what was known of them stays. */
+  /** Told of the types whose lists didn't come, as the source's `warn` has them: what was known of them stays. */
   lost?(types: ItemType[], why: string): void;
 }
 
@@ -92,6 +92,10 @@ export async function usedElsewhere(c: CatalogItem | undefined, ours: number): P
     return ours > 0 && S.srcs.filter((s) => s.on !== false).length < 2 ? false : undefined;
   return isUsedUp(answer) ? Number(answer?.user_info?.["active_cons"]) > ours : undefined;
 }
+
+/** Whether lists have come from the address that the source has now: it is right then, and its server away. */
+const hasWorked = ({ id, h }: Source): boolean =>
+  S.ch.some((c) => sourceId(c) === id && c.url?.startsWith(`${h}/`));
 
 async function xtream(source: Source, way: Way): Promise<CatalogItem[]> {
   const { id, h, u, p } = source;
@@ -170,17 +174,33 @@ async function xtream(source: Source, way: Way): Promise<CatalogItem[]> {
     lists.close();
   }
   if (about && sigOf(source) === asked) xtInfo(source, about, Date.now(), way.trial);
-  if (items.length) return withLost(source, items, sizes, way, first?.message ?? "");
+  const lost = (types: ItemType[], why: string) => {
+    if (sigOf(source) !== asked) return;
+    noteLost(source, types);
+    if (types.length) way.lost?.(types, why);
+  };
+  if (items.length) return withLost(source, items, sizes, { ...way, lost }, first?.message ?? "");
   const complete = sizes.size === NAMES.length;
   if (!first || (about && complete)) throw new Refusal(about?.user_info ? "empty" : "invalid", voice);
   // Some panels answer a wrong password with a status alone.
-  if (!about)
-    first.message =
-      first.why === "denied" ? sentence("denied", "tv") : sentence("nobody", voice, first.message);
+  if (!about && first.why === "denied") first.message = sentence("denied", "tv");
+  else if (!about && !hasWorked(source)) first.message = sentence("nobody", voice, first.message);
   throw first;
 }
 
 const typeOf = (c: CatalogItem): ItemType => c.type ?? "live";
+
+const THINGS: Record<ItemType, string> = { live: "chaînes", film: "films", serie: "séries" };
+
+/** Notes on the source which lists didn't come, and whether there are older ones of all of them. */
+function noteLost(source: Source, types: readonly ItemType[]): void {
+  const { warn } = source;
+  source.warn = null;
+  if (!types.length) return;
+  const kept = types.every((type) => S.ch.some((c) => sourceId(c) === source.id && typeOf(c) === type));
+  const at = !kept && warn?.kept === false ? warn.at : Date.now();
+  source.warn = { at, msg: `${types.map((type) => THINGS[type]).join(", ")} sans réponse`, kept };
+}
 
 /** What the source had so far. */
 async function known(source: Source, way: Way): Promise<CatalogItem[]> {

@@ -1,8 +1,8 @@
 import { entries, load, offerPortals, stillWanted, type Way } from "../../common/sources";
 import { tell } from "../changes";
-import { sourceId, srcLabel } from "../lib/sources";
+import { lostText, srcLabel } from "../lib/sources";
 import { log } from "../player";
-import { S, save, whenFull } from "../store";
+import { save, whenFull } from "../store";
 import type { CatalogItem, ItemType, Source } from "../types/catalog";
 import { toast } from "../ui";
 import { mergeSource } from "./sources";
@@ -45,29 +45,19 @@ function progress({ id }: Source, isWanted: () => boolean): { step: Way["step"];
   };
 }
 
-const LISTS: Record<ItemType, string> = { live: "chaînes", film: "films", serie: "séries" };
-
-/** Says which lists didn't come, and whether there are older ones. */
-function keepLost(source: Source, types: ItemType[], why: string): void {
-  source.warn = null;
-  if (!types.length) return;
-  const label = srcLabel(source);
-  const names = types.map((type) => LISTS[type]).join(", ");
-  const kept = S.ch.some((c) => sourceId(c) === source.id && types.includes(c.type ?? "live"));
-  log(
-    `Source « ${label} » : ${types.join(", ")} sans réponse (${why})${kept ? " : liste précédente gardée" : ""}`,
-  );
-  toast(
-    `« ${label} » : ${names} sans réponse du serveur — ${kept ? "liste précédente gardée" : "actualisez la source dans un moment"}`,
-    "warn",
-    { ms: 7000 },
-  );
-  source.warn = { at: Date.now(), msg: `${names} sans réponse`, kept };
-}
-
 /** Loads a source and puts what it offers in place. It fails with a sentence for the user. */
-export const loadSrc = noted(async (source) => {
+export const loadSrc = noted(async (source, asked = true) => {
   const isWanted = stillWanted(source);
+  const before = source.warn;
+  const sayLost = (types: ItemType[], why: string) => {
+    const { msg, kept } = source.warn!;
+    const label = srcLabel(source);
+    log(
+      `Source « ${label} » : ${types.join(", ")} sans réponse (${why})${kept ? " : liste précédente gardée" : ""}`,
+    );
+    // What has never come is asked for every hour: nobody wants to hear that each time.
+    if (asked || kept || msg !== before?.msg) toast(lostText(source), "warn", { ms: 7000 });
+  };
   const { step, stop } = progress(source, isWanted);
   try {
     const items = await load(source, {
@@ -77,7 +67,7 @@ export const loadSrc = noted(async (source) => {
       trial: true,
       step,
       whole: whenFull,
-      lost: (types, why) => isWanted() && keepLost(source, types, why),
+      lost: (types, why) => isWanted() && sayLost(types, why),
     });
     await keep(source, items, isWanted);
   } finally {

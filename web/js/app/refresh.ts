@@ -2,7 +2,7 @@ import { followNetwork } from "../../common/care/network";
 import { account, stillWanted } from "../../common/sources";
 import { tell } from "../changes";
 import { expiryWarning } from "../lib/account";
-import { HELP, helpFor, isAccount, Refusal } from "../lib/refusals";
+import { HELP, helpFor, isAccount, Refusal, sentence } from "../lib/refusals";
 import { canReload, isDue, sourceId, srcLabel } from "../lib/sources";
 import { HOUR, MINUTE } from "../lib/units";
 import { xtInfo } from "../lib/xtream";
@@ -25,12 +25,12 @@ import { warmSoon } from "./warm";
 /** Neither a load nor a film is disturbed by a load that nobody asked for. */
 const busy = (): boolean => boot.partial || st.loading || isPlaying();
 
-async function reload(source: Source): Promise<boolean> {
+async function reload(source: Source, manual: boolean): Promise<boolean> {
   const start = Date.now();
   const isWanted = stillWanted(source);
   const wasOn = source.on !== false;
   try {
-    await loadSrc(source);
+    await loadSrc(source, manual);
     if (isWanted()) source.ms = Date.now() - start;
     save();
     return true;
@@ -72,7 +72,7 @@ export async function refreshSource(manual = false, only?: Source): Promise<bool
       // The user may have removed it or switched it off meanwhile, or be loading it from the Sources dialog, which
       // tells how that ends.
       if (!canReload(source) || !S.srcs.includes(source) || (!only && source.on === false)) continue;
-      good = !isLoading(source) && (await reload(source)) && good;
+      good = !isLoading(source) && (await reload(source, manual)) && good;
     }
     if (manual) void tellLost(list);
     if (manual && good && list.some(canReload))
@@ -166,15 +166,17 @@ export function renderDown(): void {
   }
   const kept = S.ch.some((c) => sourceId(c) === source.id);
   const { err } = source;
-  const refused = isAccount(err);
+  // Some panels answer with a status alone.
+  const denied = err!.why === "denied" && sentence("denied", "tv");
+  const answer = denied || (isAccount(err) && err!.msg);
   // The address of one that has loaded before is right: its server is away.
   const help = source.at && helpFor(err) === "address" ? "retry" : helpFor(err);
   draw(
     banner,
     html`${ic("warn", 20)}
       <div>
-        <p><b>« ${srcLabel(source)} » ${refused ? `: ${err!.msg}` : "ne répond pas"}.</b> ${kept && "Vos listes précédentes sont gardées."}</p>
-        ${!refused && html`<small>${err!.msg}</small>`}
+        <p><b>« ${srcLabel(source)} » ${answer ? `: ${answer}` : "ne répond pas"}.</b> ${kept && "Vos listes précédentes sont gardées."}</p>
+        ${!answer && html`<small>${err!.msg}</small>`}
       </div>
       <button type="button" class="btn">${HELP[help]}</button>
       <button type="button" class="x" title="Fermer" aria-label="Fermer">${ic("x", 18)}</button>`,

@@ -232,7 +232,14 @@ test("a refresh keeps dates, deletions and the lists that don't come", async () 
   expect(await lists()).toHaveLength(asked + 8);
   expect(S.ch).toBe(before);
   drawNow();
-  expect($("#srcBan")!.textContent).toContain("Vos listes précédentes sont gardées.");
+  expect(read($("#srcBan p"))).toBe(`« ${srcLabel(s)} » ne répond pas. Vos listes précédentes sont gardées.`);
+  // The address is right: lists have come from there.
+  expect(read($("#srcBan small"))).toBe("HTTP 500");
+  await control.heal(s.u!);
+  await control.fail({ how: "refuse", status: 403, user: s.u });
+  await refreshSource();
+  drawNow();
+  expect(read($("#srcBan b"))).toBe(`« ${srcLabel(s)} » : accès refusé (identifiants ou abonnement).`);
 
   const other = source({ id: "b" });
   await control.fail({ how: "half", user: other.u, path: "get_vod_streams" });

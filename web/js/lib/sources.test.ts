@@ -148,6 +148,8 @@ test("of several lists from files, the name tells which one comes back", () => {
   ]);
 });
 
+const lacks = (at: number, kept = false) => ({ warn: { at, msg: "films sans réponse", kept } });
+
 test.each([
   ["old", { at: 0 }, true],
   ["young", { at: 5 * HOUR }, false],
@@ -156,6 +158,10 @@ test.each([
   ["from a file", { kind: "m3u", url: "" }, false],
   ["just failed", { err: { at: 9.5 * HOUR, msg: "" } }, false],
   ["failed a while ago", { err: { at: 8 * HOUR, msg: "" } }, true],
+  ["without its films since this morning", { at: 8 * HOUR, ...lacks(8 * HOUR) }, true],
+  ["just asked for them again", { at: 9.5 * HOUR, ...lacks(8 * HOUR) }, false],
+  ["without films for days", { at: 8 * HOUR, ...lacks(-20 * HOUR) }, false],
+  ["left with older films", { at: 8 * HOUR, ...lacks(8 * HOUR, true) }, false],
 ] as const)("a source that is %s", (_, more, due) =>
   expect(isDue(source(more), 6 * HOUR, undefined, 10 * HOUR)).toBe(due),
 );

@@ -52,12 +52,24 @@ export function lostLists(sources: readonly Source[], items: readonly CatalogIte
   return files.filter((s) => !there.has(s.id));
 }
 
+/** Which lists the last load didn't bring, as a sentence; empty when all came. */
+export function lostText(source: Source): string {
+  const { warn } = source;
+  if (!warn) return "";
+  const names = warn.msg.replace(" sans réponse", "");
+  return `« ${srcLabel(source)} » : ${names} sans réponse du serveur — ${warn.kept === false ? "actualisez la source dans un moment" : "liste précédente gardée"}`;
+}
+
 /**
  * True when the source's lists are older than `age` and can be loaded again. One that failed within the hour, at
  * `tried`, waits, so that it holds up no other; with age 0 none waits. A clock that was set back counts as age.
  */
 export function isDue(source: Source, age: number, tried = source.err?.at ?? 0, now = Date.now()): boolean {
-  if (source.on === false || !canReload(source) || Math.abs(now - source.at) < age) return false;
+  const { warn } = source;
+  // A list that has never come is asked for again soon. After a day the provider has none.
+  const lacks = warn?.kept === false && Math.abs(now - warn.at) < DAY;
+  const most = lacks ? Math.min(age, HOUR) : age;
+  if (source.on === false || !canReload(source) || Math.abs(now - source.at) < most) return false;
   return !age || Math.abs(now - tried) >= HOUR;
 }
 

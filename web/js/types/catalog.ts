@@ -108,7 +108,7 @@ export interface Source {
   ms?: number;
   /** The last load that failed; `why` names the cause where it is known. */
   err?: { at: number; msg: string; why?: string } | null;
-  /** Lists that didn't come; `kept` is false when there were none before. */
+  /** Lists that didn't come. `kept` is false while one of them has never come; `at` is then the first time. */
   warn?: { at: number; msg: string; kept?: boolean } | null;
   /** Since when the list of a type comes empty that had items before. */
   emptyAt?: Partial<Record<ItemType, number>>;

@@ -146,6 +146,37 @@ test("a status that refuses the access sends the user to what he typed of the ac
   press("ok");
 });
 
+test("whoever adds or refreshes a source hears which lists didn't come", async () => {
+  const u = "demo-tvlost-s40";
+  const silent = "« Salon » : films sans réponse du serveur — actualisez la source dans un moment";
+  const { fail, heal } = remote(inject("provider"));
+  const told = async () => {
+    await vi.waitUntil(() => /^(« Salon »|Sources? actualisée)/.test(read($("#toast"))!), 10_000);
+    const text = read($("#toast"));
+    draw($("#toast")!, "");
+    return text;
+  };
+  const use = (name: string) => {
+    page.refresh();
+    page.focus("opts");
+    page.z["opts"]!.i = $$(".set-rows b").findIndex((b) => b.textContent === name);
+    press("ok");
+  };
+  Object.assign(S, { srcs: [], ch: [] });
+  await fail({ how: "refuse", status: 404, user: u, path: "get_vod_streams" });
+  await connect({ kind: "xt", h, u, p, name: "Salon" });
+  expect(await told()).toBe(silent);
+  const since = S.srcs[0]!.warn!.at;
+  use("Salon");
+  await choose("Actualiser");
+  expect(await told()).toBe(silent);
+  use("Tout actualiser");
+  expect([await told(), S.srcs[0]!.warn]).toEqual([silent, expect.objectContaining({ at: since })]);
+  await heal(u);
+  use("Tout actualiser");
+  expect([await told(), S.srcs[0]!.warn]).toEqual(["Sources actualisées", null]);
+});
+
 test("a password that this television can't read any more is asked for", async () => {
   S.srcs = [{ id: "a", kind: "xt", name: "Salon", at: 0, h, u: "demo", p: "" }];
   await whenIdle(1500);

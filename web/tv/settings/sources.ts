@@ -1,7 +1,7 @@
 import { type Help, helpFor, isAccount, type Refusal } from "../../js/lib/refusals";
-import { readServer, sourceId } from "../../js/lib/sources";
+import { lostText, readServer, sourceId } from "../../js/lib/sources";
 import { asIs } from "../../js/lib/translate";
-import type { SourceKind } from "../../js/types/catalog";
+import type { Source, SourceKind } from "../../js/types/catalog";
 import type { PhoneSource } from "../../js/types/host";
 import { count, draw, html, type Markup, qrCode, s, sleep } from "../../js/util";
 import { freeMoment, here } from "../calm";
@@ -187,6 +187,12 @@ function advice(kind: SourceKind, e: unknown): Markup | false {
   return html`<p>Vérifiez ${kind === "stk" ? "l'adresse MAC" : "l'identifiant et le mot de passe"}.</p>`;
 }
 
+/** Says `done` of sources that were loaded, or else which lists didn't come. */
+export function sayLoaded(sources: readonly Source[], done: string, ms?: number): void {
+  const lost = sources.map(lostText).filter(Boolean).join(" · ");
+  toast(lost || done, lost ? "warn" : "ok", lost ? 7000 : ms);
+}
+
 /** Loads a source, new or edited. `failed` is called once the user has read why it can't be. */
 export async function connect(entry: SourceEntry, failed?: (e: unknown) => void): Promise<void> {
   const stays = here();
@@ -199,9 +205,9 @@ export async function connect(entry: SourceEntry, failed?: (e: unknown) => void)
     void C.loadGuide();
     const first = S.srcs.length === 1 && !entry.id;
     if (first && stays()) C.go(C.home());
-    toast(
+    sayLoaded(
+      [src],
       `${asIs(srcLabel(src))} · ${count(n.live)} chaîne${s(n.live)} · ${count(n.film)} film${s(n.film)} · ${count(n.serie)} série${s(n.serie)}`,
-      "ok",
       6000,
     );
     // The questions are asked over what they are about.

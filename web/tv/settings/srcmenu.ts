@@ -2,7 +2,7 @@ import { tell } from "../../js/changes";
 import { type Cell, summary } from "../../js/lib/account";
 import { s, shortDay } from "../../js/lib/locale";
 import { type Help, helpFor } from "../../js/lib/refusals";
-import { canReload, sourceId } from "../../js/lib/sources";
+import { canReload, lostText, sourceId } from "../../js/lib/sources";
 import { leavesAll } from "../../js/lib/syncshared";
 import type { ItemType, Source, SourceKind } from "../../js/types/catalog";
 import { count, dtFr, html } from "../../js/util";
@@ -25,7 +25,7 @@ import { elsewhere } from "../pages/shared";
 import { forAdults } from "../profiles";
 import type { Row, Table } from "../settingrows";
 import { busy, type ChoiceItem, choose, confirm, info, input, toast } from "../ui";
-import { addFlow, reason, sourceForm } from "./sources";
+import { addFlow, reason, sayLoaded, sourceForm } from "./sources";
 import { ways } from "./ways";
 
 /** The form of an account, at what a refusal was about. */
@@ -38,7 +38,7 @@ async function refresh(src: Source): Promise<void> {
   try {
     await refreshSource(src, wait.set);
     wait.done();
-    toast("Source actualisée", "ok");
+    sayLoaded([src], "Source actualisée");
   } catch (e) {
     wait.done();
     if (!stays()) return toast(`« ${srcLabel(src)} » indisponible : ${(e as Error).message}`, "err", 6000);
@@ -141,8 +141,10 @@ async function refreshSources(): Promise<void> {
   const wait = busy("Actualisation…");
   const errors = await refreshAll(wait.set);
   wait.done();
-  if (!errors.length) toast("Sources actualisées", "ok");
-  else if (stays()) await info("Actualisation", html`${errors.map((e) => html`<p>${e}</p>`)}`);
+  const loaded = S.srcs.filter(({ on, at, err }) => on !== false && at >= (err?.at ?? 0));
+  const lost = loaded.map(lostText).filter(Boolean);
+  if (!errors.length) sayLoaded(loaded, "Sources actualisées");
+  else if (stays()) await info("Actualisation", html`${[...errors, ...lost].map((e) => html`<p>${e}</p>`)}`);
   else toast(errors[0]!, "err", 6000);
   void C.loadGuide();
 }
