@@ -4,7 +4,15 @@ import "../css/tv.css";
 import { read } from "../../test/read";
 import type { CatalogItem } from "../js/types/catalog";
 import { $, $$, draw, html } from "../js/util";
-import { catMenu, hiddenItemCount, hideItem, manageCats, manageHiddenItems } from "./cats";
+import {
+  catMenu,
+  hiddenCount,
+  hiddenItemCount,
+  hideItem,
+  manageCats,
+  manageHiddenItems,
+  showAll,
+} from "./cats";
 import { D, groupLabel, hiddenGroups, opt, reindex, S, setHidden } from "./data";
 import { back, depth, Screen, setBase } from "./ui";
 import { firstRun } from "./wizard";
@@ -58,6 +66,18 @@ test("categories that a word finds are hidden at once, and only these", async ()
   back();
   await left;
   expect(said()).toBe("");
+});
+
+test("what a provider no longer has doesn't count as hidden, and is shown again with the rest", async () => {
+  await setHidden("live", ["Parti 1", "Parti 2", "FR | Sport"], true);
+  expect(hiddenCount("live")).toBe(1);
+  const done = manageCats("live");
+  press("ok");
+  back();
+  await done;
+  expect(said()).toBe("Direct : 2 catégories masquées");
+  showAll(["live"]);
+  expect(hiddenGroups("live")).toEqual([]);
 });
 
 test("categories are found without accents, and in any order of the words", async () => {

@@ -34,7 +34,11 @@ import { type ChoiceItem, choose, input, toast } from "./ui";
 export const TYPES: Record<ItemType, string> = { live: "Direct", film: "Films", serie: "Séries" };
 const KINDS: Record<ItemType, string> = { live: "Chaîne", film: "Film", serie: "Série" };
 
-export const hiddenCount = (type: ItemType): number => hiddenGroups(type).length;
+/** Hidden categories that the sources have. The names of others are kept: they may come back. */
+export function hiddenCount(type: ItemType): number {
+  const hidden = new Set(hiddenGroups(type));
+  return D.groupsAll[type].filter(({ name }) => hidden.has(name)).length;
+}
 
 // One category
 
@@ -57,7 +61,7 @@ async function rename(name: string, label: string): Promise<void> {
 
 /** Shows every hidden category again: of one type, or of all. */
 export function showAll(types: readonly ItemType[]): void {
-  for (const type of types) if (hiddenCount(type)) void setHidden(type, hiddenGroups(type), false);
+  for (const type of types) if (hiddenGroups(type).length) void setHidden(type, hiddenGroups(type), false);
   toast("Toutes les catégories sont de nouveau affichées", "ok");
 }
 

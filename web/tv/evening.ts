@@ -22,10 +22,7 @@ export const queued = (): CatalogItem[] => shown(opt("queue"));
 export function queueToggle({ id }: CatalogItem): void {
   const added = !inQueue(id);
   void setOpt("queue", toggleQueued(opt("queue"), id));
-  toast(
-    added ? `Ajouté à « Ma soirée » (${opt("queue").length})` : "Retiré de « Ma soirée »",
-    added ? "ok" : "",
-  );
+  toast(added ? `Ajouté à « Ma soirée » (${queued().length})` : "Retiré de « Ma soirée »", added ? "ok" : "");
 }
 
 /** What was started from the queue, until something plays. */

@@ -234,6 +234,8 @@ test("an evening goes on by itself, until the player is closed", async () => {
   S.ch = some("film", 5);
   reindex();
   const played = () => vi.mocked(C.playVod).mock.calls.map(([c]) => c.id);
+  // One that the provider no longer has waits, and doesn't count.
+  void setOpt("queue", ["parti"]);
   for (const n of [0, 1, 2]) C.queueToggle(S.ch[n]!);
   expect(said()).toBe("Ajouté à « Ma soirée » (3)");
   open();

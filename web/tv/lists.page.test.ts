@@ -38,8 +38,10 @@ test("an item is put into lists and taken out of them again", async () => {
   expect([lists()[0]!.name, listItems(lists()[0]!).map((c) => c.id)]).toEqual(["Soirée", ["un", "deux"]]);
   expect([famItems().map((c) => c.id), S.o.famIds!.length]).toEqual([["deux"], 200]);
 
+  // The provider no longer has it.
+  lists()[0]!.ids.push("parti");
   const offered = await take("deux", 0);
   expect(offered[0]).toContain("Retirer de « Soirée »");
   expect(offered[0]).toContain("2 éléments");
-  expect(lists()[0]!.ids).toEqual(["un"]);
+  expect(lists()[0]!.ids).toEqual(["un", "parti"]);
 });

@@ -48,11 +48,14 @@ function toggle(listId: string, id: ItemId): string | undefined {
 /** Puts an item into the user's lists, or takes it out of them. */
 export async function listMenu({ id }: CatalogItem): Promise<void> {
   const entries: ChoiceItem<() => string | undefined | Promise<string | undefined>>[] = [
-    ...S.lists.map((list) => ({
-      l: offer(list.ids.includes(id), titleOfList(list)),
-      d: `${list.ids.length} élément${list.ids.length > 1 ? "s" : ""}`,
-      v: () => toggle(list.id, id),
-    })),
+    ...S.lists.map((list) => {
+      const { length } = listItems(list);
+      return {
+        l: offer(list.ids.includes(id), titleOfList(list)),
+        d: `${length} élément${length > 1 ? "s" : ""}`,
+        v: () => toggle(list.id, id),
+      };
+    }),
     {
       l: offer(famIds().includes(id), "Famille"),
       d: "Liste commune à tous les profils",

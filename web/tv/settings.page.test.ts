@@ -356,6 +356,7 @@ test("categories that only another device has stay locked", async () => {
   S.lock = ["Ailleurs", "FR | Sport"];
   tell("profile");
   await open("par");
+  expect(rowOf("Catégories verrouillées")!.textContent).toContain("1 catégorie ·");
   S.pin = "";
   use("Catégories verrouillées");
   await vi.waitUntil(() => $(".cmr"));

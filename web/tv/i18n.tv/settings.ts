@@ -29,6 +29,11 @@ export default [
     "City not found: check the spelling",
     "Stad niet gevonden: controleer de spelling",
   ],
+  [
+    "Ville enregistrée, mais la météo est injoignable pour le moment",
+    "City saved, but the weather can't be reached right now",
+    "Stad opgeslagen, maar het weer is nu niet bereikbaar",
+  ],
   ["Recommandée", "Recommended", "Aanbevolen"],
   ["Plus de contenu à l'écran", "More on the screen", "Meer op het scherm"],
   ["Textes et images plus grands", "Larger text and pictures", "Grotere tekst en afbeeldingen"],

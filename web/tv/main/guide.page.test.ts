@@ -73,6 +73,11 @@ it("tells the user how loading and checking went", async () => {
   await C.loadGuide(true);
   await says("Guide mis à jour (");
   expect(told).toHaveBeenCalledOnce();
+  const typed = S.eu;
+  S.eu += " http://127.0.0.1:9/faute.xml";
+  await C.loadGuide(true);
+  await says("· 1 lien sur 2 indisponible");
+  S.eu = typed;
 
   // At the start, one that took the device down is left alone for an hour.
   S.elast = 0;

@@ -2,8 +2,8 @@ import "../../css/tv/guide.css";
 import { beginLoad, loadsSoFar } from "../../common/guide/loads";
 import { hear } from "../../js/changes";
 import { covers, guideEnd, lacksPast } from "../../js/lib/epg";
-import { shouldAuto } from "../../js/lib/epgpolicy";
-import { count, s, shortDayName } from "../../js/lib/locale";
+import { shouldAuto, summary } from "../../js/lib/epgpolicy";
+import { s, shortDayName } from "../../js/lib/locale";
 import { HOUR, MINUTE } from "../../js/lib/units";
 import { mine } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";
@@ -63,13 +63,13 @@ function follow(run: GuideRun, end: ReturnType<typeof beginLoad>): void {
 async function loadGuide(manual = false): Promise<void> {
   if (!S.srcs.length || !(manual || mine())) return;
   if (manual) toast("Mise à jour du guide…");
-  const end = beginLoad(epgUrls());
+  const urls = epgUrls();
+  const end = beginLoad(urls);
   const run = await refreshEPG();
   follow(run, end);
-  if (!manual) return;
-  const { kept, errs } = run;
-  if (kept) toast(`Guide mis à jour (${count(kept)} programme${s(kept)})`, "ok");
-  else toast(errs[0] ? `Guide indisponible : ${errs[0]}` : "Guide indisponible", "warn", 6000);
+  const said = summary({ ...run, manual, total: urls.length });
+  const whole = run.kept && !run.errs.length;
+  if (said) toast(said.text, run.kept ? "ok" : "warn", whole ? undefined : 6000);
 }
 
 // Checking

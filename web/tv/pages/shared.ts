@@ -9,7 +9,7 @@ import type { ChannelProgramme, Programme } from "../../js/types/guide";
 import { byText, draw, html, ic, type Markup, nameLine, posterColor } from "../../js/util";
 import { bar, behind, hm, liveCard, logo, pct, posterCard, progImg } from "../cards";
 import { C } from "../ctx";
-import { D, hiddenGroups, imgSrc, nameOf, opt, S, shownItems } from "../data";
+import { D, imgSrc, nameOf, opt, S, shownItems } from "../data";
 import { long, ok } from "../press";
 import { type RowSpec, working } from "../ui";
 
@@ -251,7 +251,7 @@ export function elsewhere(type: ItemType = "live"): string {
   if (S.srcs.every((src) => src.on === false))
     return "Vos sources sont désactivées : activez-les dans Réglages › Sources.";
   if (!S.ch.length) return "Vos listes ne sont pas encore là : l'accueil dit pourquoi.";
-  if (!D.groups[type].length && hiddenGroups(type).length)
+  if (D.groupsAll[type].length && !D.groups[type].length)
     return "Toutes les catégories sont masquées : réaffichez-les dans Réglages › Contenu.";
   return "Choisissez une autre catégorie à gauche.";
 }

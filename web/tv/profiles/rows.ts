@@ -2,6 +2,7 @@ import { tell } from "../../js/changes";
 import { timeOfDay } from "../../js/lib/curfew";
 import { decimal, s } from "../../js/lib/locale";
 import { isAdultName } from "../../js/lib/names";
+import { type Trace, traceOf } from "../../js/lib/trace";
 import { byText } from "../../js/util";
 import { C } from "../ctx";
 import { D, groupLabel, groupOf, opt, S, saveNow, setOpt } from "../data";
@@ -99,10 +100,24 @@ function lockAuto(): void {
   locked();
 }
 
+let there: { isOf: Trace; names: ReadonlySet<string> } | undefined;
+
+/** The categories of the catalogue, whatever the lock says. */
+function everyGroup(): ReadonlySet<string> {
+  if (!there?.isOf(S.ch)) there = { isOf: traceOf(S.ch), names: new Set(S.ch.map(groupOf)) };
+  return there.names;
+}
+
+/** Tells how many of them are locked by hand. Names of others are kept: they may come back. */
+function lockedNow(): string {
+  const n = S.lock.filter((name) => everyGroup().has(name)).length;
+  return `${n} catégorie${s(n)} · OK pour choisir`;
+}
+
 async function lockCategories(): Promise<void> {
   if (D.quick) await D.loadFull?.();
   const auto = S.lockAuto !== false;
-  const names = [...new Set(S.ch.map(groupOf))].filter((name) => !auto || !isAdultName(name)).sort(byText);
+  const names = [...everyGroup()].filter((name) => !auto || !isAdultName(name)).sort(byText);
   const chosen = await pickMany({
     title: "Catégories verrouillées",
     text: auto
@@ -161,7 +176,7 @@ const PROTECTED = (): Table => [
     },
     {
       l: "Catégories verrouillées",
-      d: `${S.lock.length} catégorie${s(S.lock.length)} · OK pour choisir`,
+      d: lockedNow(),
       icon: "layers",
       ok: lockCategories,
     },

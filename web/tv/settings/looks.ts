@@ -65,8 +65,9 @@ async function weather(): Promise<void> {
     return toast("Météo automatique", "ok");
   }
   if (way === "off") return toast("Météo : désactivée", "ok");
-  const name = await cityName(chosen).catch(() => "");
+  const name = await cityName(chosen).catch(() => null);
   if (name) toast(`Météo : ${name}`, "ok");
+  else if (name === null) toast("Ville enregistrée, mais la météo est injoignable pour le moment", "warn");
   else toast("Ville introuvable : vérifiez l'orthographe", "warn");
 }
 
