@@ -1,5 +1,6 @@
 import "./css/phone-add.css";
 import "./js/polyfills";
+import { isEncrypted } from "./js/lib/crypt";
 import { MOST_BACKUP } from "./js/lib/remotelist";
 import { isStale, post } from "./js/phoneapi";
 import type { PhoneSource } from "./js/types/host";
@@ -83,7 +84,7 @@ async function send(button: HTMLButtonElement): Promise<void> {
   }
 }
 
-/** A backup that anyone may read: a sealed one has no settings to be seen. */
+/** A backup that anyone may read. */
 function isBackup(text: string): boolean {
   try {
     return !!JSON.parse(text)?.settings;
@@ -97,11 +98,12 @@ async function sendBackup(file: File): Promise<void> {
   say(at, "");
   if (file.size > MOST_BACKUP) return say(at, "Fichier trop gros");
   const text = await file.text();
-  if (!isBackup(text))
+  if (isEncrypted(text))
     return say(
       at,
-      "Ce fichier n'est pas une sauvegarde Vyn TV (une sauvegarde chiffrée doit être importée sur la TV elle-même).",
+      "Cette sauvegarde est chiffrée. La TV a besoin d'une sauvegarde sans mot de passe : « Exporter mes réglages ».",
     );
+  if (!isBackup(text)) return say(at, "Ce fichier n'est pas une sauvegarde Vyn TV.");
   try {
     await post("import", text);
     say(at, "Envoyé ✓ Confirmez sur la TV.", true);
