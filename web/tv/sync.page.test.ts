@@ -33,7 +33,7 @@ import {
 } from "./data";
 import { sessionReport, takeBackup } from "./maint";
 import { cur, installProfiles, onSwitch, profiles, switchTo } from "./profiles";
-import { dropProfile, follow } from "./profiles/who";
+import { changeProfile, dropProfile, follow } from "./profiles/who";
 import {
   boxRestore,
   forgetHist,
@@ -312,6 +312,28 @@ test("another account gets what all profiles of this television know", async () 
   resetSent();
   expect(await syncNow()).toBe(true);
   expect(told("p0").fav).toEqual(["x1"]);
+});
+
+test.each([
+  ["who its first profile is", { name: "Papa", color: "#3da9ff", av: "🚀", lock: true }, "Papa"],
+  ["the lock of one without a name", { name: "Principal", color: "#ff8a3d", lock: true }, "Principal"],
+  ["the name that it has here, having none", { name: "Principal", color: "#ff8a3d" }, "Salon"],
+])("a television that joins an account leaves it %s", async (_, first, name) => {
+  const all = () => readDoc(google.text).accepted!.profiles.map((p) => [p.name, p.av, p.lock]);
+  void setOpts({ gProfiles: [{ id: "p0", kids: false, ...first }] });
+  await syncNow();
+  at("chambre");
+  google.signedIn = false;
+  await syncStatus();
+  changeProfile(cur(), { name: "Salon" });
+  google.signedIn = true;
+  await syncStatus();
+  await syncNow();
+  const { av, lock } = { av: undefined, lock: undefined, ...first };
+  expect([all(), profiles().map((p) => [p.name, p.av, p.lock])]).toEqual([
+    [[name, av, lock]],
+    [[name, av, lock]],
+  ]);
 });
 
 test("a session that ends takes back the wish to have everything from its account, and the viewer hears of it", async () => {

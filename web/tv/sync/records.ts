@@ -36,7 +36,7 @@ export interface TvRecords extends TvSyncState {
   tvLast: ItemId;
   /** Keys of what the records cite. */
   ks: Record<ItemId, PortableKey>;
-  /** Profiles that were made or changed here, until the account has them. */
+  /** Profiles that were made or changed here, until the account has them; `JOINS` among them. */
   edited: string[];
   /** Whether what is done in this profile has its dates: not before the television shares anything. */
   dated: boolean;
@@ -107,11 +107,14 @@ function remember(st: TvRecords, idx: KeyIndex): TvRecords {
   return { ...st, ks: keysOf(new Set([...ids, ...cited(st)]), idx) };
 }
 
+const FIRST = entryText(DEF_PROFILE);
+
 /** The profiles that are this television's to tell of: the one that each begins with is nobody's until it is changed. */
-function told({ profiles }: TvRecords): Profile[] | undefined {
-  const first = entryText(DEF_PROFILE);
-  return profiles?.filter((p) => p.kidsAt || entryText(p) !== first);
-}
+const told = ({ profiles }: TvRecords): Profile[] | undefined =>
+  profiles?.filter((p) => p.kidsAt || entryText(p) !== FIRST);
+
+/** Stands for the first profile until a new account has said who that is. Where it doesn't know, this television does. */
+export const JOINS = "?";
 
 /**
  * The records with what the account's file says, as far as it concerns this television: its profile, and the names that
@@ -152,7 +155,8 @@ export function* taking(
 /** The records once the account holds `doc`: a profile that was changed again since waits for the next time. */
 export function wrote(st: TvRecords, doc: Profiles): TvRecords {
   const held = new Set(doc.profiles.map(entryText));
-  const edited = st.edited.filter((id) => st.profiles?.some((p) => p.id === id && !held.has(entryText(p))));
+  const ids = st.edited.map((id) => (id === JOINS && held.has(FIRST) ? DEF_PROFILE.id : id));
+  const edited = ids.filter((id) => st.profiles?.some((p) => p.id === id && !held.has(entryText(p))));
   return { ...st, edited };
 }
 

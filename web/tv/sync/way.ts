@@ -28,7 +28,7 @@ import { forgetRemoved } from "../profiles/who";
 import { nativeSync } from "../remind";
 import { toast, whenIdle } from "../ui";
 import { parkedIds, parkedRecords, place, records, standing } from "./own";
-import { isDated, known, stamp, taking, wrote } from "./records";
+import { isDated, JOINS, known, stamp, taking, wrote } from "./records";
 import { email, signedIn } from "./status";
 import { shelf, viewFor } from "./view";
 
@@ -134,7 +134,11 @@ const way: Way = {
   updateSrc: changeSource,
   people: profiles,
   beginWith,
-  onAccount: forgetRemoved,
+  onAccount() {
+    forgetRemoved();
+    // What was changed before was for another account, or for none.
+    void setOpt("gProfEd", [JOINS]);
+  },
   onPar: () => tell("profile"),
   shared({ reload }, { ord, rem }) {
     if (S.ord !== ord) reindex();
