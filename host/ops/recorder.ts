@@ -39,7 +39,7 @@ const START = {
 };
 const PLAN = {
   ...{ cid: str, url: str, name: str, title: str, s: num, e: num, ps: maybe(num), rule: maybe(str) },
-  ...{ after: maybe(num), clock: maybe(num) },
+  ...{ after: maybe(num), clock: maybe(num), by: maybe(str) },
   rep: maybe((v): v is string => ["day", "wd", "week"].includes(v as string)),
 };
 

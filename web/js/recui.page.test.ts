@@ -14,7 +14,7 @@ import { HOUR, MINUTE } from "./lib/units";
 import { addChannel, count } from "./multiview";
 import { log } from "./player";
 import { addRule, applyRules, openPlan, pollRec, RECS, toggleRec } from "./recui";
-import { tick } from "./recui/plan";
+import { addPlan, tick } from "./recui/plan";
 import { recommend, resetAll } from "./settings/actions";
 import { log as showLog } from "./settings/panels";
 import { opt, S, setOpt } from "./store";
@@ -173,6 +173,39 @@ it("leaves the plans alone while the clock is hours off, and knows a standby fro
   clock.slept();
   await tick();
   expect([S.sch, host.started.map((o) => o.name)]).toEqual([[later[1]], ["Une À l'heure"]]);
+});
+
+it("lets a child take back what he recorded or planned himself, and nothing of his father's without the code", async () => {
+  const person = (id: string, kids: boolean) => ({ id, name: id, color: "#3da9ff", kids });
+  S.profiles = [person("p0", false), person("p1", true)];
+  S.pin = await newPin("2580");
+  const later = { s: NOW + HOUR, e: NOW + 2 * HOUR };
+  await addPlan(one, { title: "À lui", ...later });
+  await addPlan(two, { title: "Commencé", s: NOW - MINUTE, e: NOW + HOUR });
+  addRule(one, "Le journal", NOW);
+  await vi.waitFor(() => expect(host.running.size).toBe(1));
+
+  S.prof = "p1";
+  tell("profile");
+  await addPlan(one, { title: "À l'enfant", ...later, e: NOW + 3 * HOUR });
+  addRule(two, "Dessins animés", NOW);
+  await toggleRec(one);
+  await openPlan();
+  const all = () => ["rNow", "rSch", "rRul"].map((id) => rows(id).length);
+  expect(all()).toEqual([2, 2, 2]);
+  const undo = (name: string) => {
+    const row = $$("#rLists li").find((li) => read(li)!.includes(name))!;
+    click($("button", row)!);
+  };
+  for (const name of ["Une.ts", "À l'enfant", "Dessins animés"]) undo(name);
+  await vi.waitFor(() => expect(all()).toEqual([1, 1, 1]));
+  for (const name of ["Commencé", "À lui", "Le journal"]) {
+    undo(name);
+    await vi.waitFor(() => expect($<HTMLDialogElement>("#dAsk")!.open).toBe(true));
+    $("#askC")!.click();
+    await vi.waitFor(() => expect($<HTMLDialogElement>("#dAsk")!.open).toBe(false));
+  }
+  expect(all()).toEqual([1, 1, 1]);
 });
 
 it("goes back to what was watched when a planned recording can't start, and keeps why", async () => {
@@ -448,7 +481,7 @@ it("records every broadcast of a programme, but for those that the user calls of
   expect([S.rules.length, S.sch.length]).toEqual([1, 2]);
   drawNow();
   click("#rRul button");
-  expect([S.rules, S.sch]).toEqual([[], []]);
+  await vi.waitFor(() => expect([S.rules, S.sch]).toEqual([[], []]));
 });
 
 it("leaves plans alone when the clocks change, and puts right those that one offset had wrong beyond that", () => {

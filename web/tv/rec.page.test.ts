@@ -26,6 +26,7 @@ import {
   recRefresh,
   recRule,
   recToggle,
+  unrecord,
 } from "./rec";
 import { recRows } from "./rec/rows";
 import { depth, Menu, popLayer, Screen, setBase } from "./ui";
@@ -522,6 +523,50 @@ test("a child reads nothing of locked channels, and stops and removes no recordi
   expect([rec.stop.mock.calls, rec.remove.mock.calls]).toEqual([[], []]);
   S.pin = "";
   void setOpt("gProfiles", []);
+  globalThis.VynAndroid = undefined;
+});
+
+test("a child takes back what he recorded or planned himself, and nothing of his father's without the code", async () => {
+  const [, , news, tomorrow] = D.E["tf1"]!;
+  const code = vi.fn((id: string, _: string) => queueMicrotask(() => globalThis.__andPrompt(id, null)));
+  globalThis.VynAndroid = { prompt: code, playerState: vi.fn() } as unknown as typeof VynAndroid;
+  const person = (id: string, kids: boolean) => ({ id, name: id, color: "#3da9ff", kids });
+  void setOpt("gProfiles", [person("p0", false), person("p1", true)]);
+  S.pin = await newPin("2580");
+  const stop = () => globalThis.__andRecToggle!("tf1");
+  const ends = async () => {
+    expect(stop()).toBe("Arrêt de l'enregistrement…");
+    await vi.waitFor(() => expect(REC.on.size + host.on.length).toBe(0));
+  };
+  await recProgram(tf1, news!);
+  await recToggle(tf1);
+  // The remote isn't its owner's any more.
+  void setOpt("kidsMode", true);
+  expect(stop()).toContain("Un adulte");
+  void setOpt("kidsMode", false);
+  await ends();
+
+  void setOpt("gProf", "p1");
+  await recToggle(tf1);
+  await ends();
+  await recProgram(tf1, tomorrow!);
+  await unrecord(tf1, tomorrow!);
+  expect([code.mock.calls.length, host.plans.length]).toEqual([0, 1]);
+
+  await unrecord(tf1, news!);
+  expect(code).toHaveBeenCalledOnce();
+  // The host's player covers the question.
+  C.isPlaying = () => true;
+  await unrecord(tf1, news!);
+  expect([code.mock.calls.length, host.plans.length]).toEqual([1, 1]);
+  // It begins on the channel that the child has recorded before.
+  host.plans[0]!.on = 1;
+  host.on = [{ id: "tf1", file: "/rec/TF1.ts", start: NOW, bytes: 1 }];
+  await recRefresh();
+  expect(stop()).toContain("Un adulte");
+  S.pin = "";
+  void setOpt("gProfiles", []);
+  void setOpt("gProf", "");
   globalThis.VynAndroid = undefined;
 });
 

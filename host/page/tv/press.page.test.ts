@@ -78,6 +78,10 @@ test("a programme to come opens its menu, and a recording that is watched isn't 
   expect([run.mock.calls, tv.open()]).toEqual([[["Regarder"]], true]);
 
   const said = () => document.querySelector(".tvp .say.on")?.textContent ?? "";
+  const why = "Un adulte peut arrêter l'enregistrement";
+  vi.stubGlobal("__andRecToggle", () => why);
+  press("rec");
+  expect(said()).toBe(why);
   press("up");
   expect([kinds(), said()]).toEqual([[], expect.stringContaining("Vous regardez l'enregistrement")]);
   room.mockReturnValue(true);

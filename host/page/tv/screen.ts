@@ -27,7 +27,7 @@ import {
 
 declare global {
   /** The television's recorder, where there is one. */
-  var __andRecToggle: ((id: string) => unknown) | undefined;
+  var __andRecToggle: ((id: string) => string) | undefined;
 }
 
 /** The bar goes by itself after this long without a key. */
@@ -99,7 +99,8 @@ function favourite({ item }: Title): void {
 }
 
 export function record({ item }: Title): void {
-  void Promise.resolve(globalThis.__andRecToggle?.(item.id)).then(drawButtons);
+  osd.say(globalThis.__andRecToggle?.(item.id) ?? "");
+  drawButtons();
 }
 
 // The bar

@@ -7,6 +7,7 @@ import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { Programme } from "../../js/types/guide";
 import type { RecordingPlan, RecordingRule, RecordingSchedule } from "../../js/types/recording";
 import { catalogue } from "../catalogue";
+import { author } from "../people/viewer";
 import { isRecording, keyOf } from "./running";
 
 /* What is planned, and what rules want from the guide: each face keeps its plans and rules in its own way. */
@@ -49,7 +50,7 @@ export function planner({ keyOf, pad, programmes, address, again }: Way) {
     return c && programmes(c, true);
   };
   const planFor = (c: CatalogItem, wish: Wish): RecordingPlan => ({
-    ...{ cid: c.id, url: address(c), name: catalogue.name(c) },
+    ...{ cid: c.id, url: address(c), name: catalogue.name(c), by: author() },
     ...wish,
   });
   /** A programme with its margins. */
@@ -97,7 +98,7 @@ export function planner({ keyOf, pad, programmes, address, again }: Way) {
       const all: RecordingPlan[] = [...plans.values(), ...wanted].filter((plan) => !!plan);
       for (const p of airings(rule, list, keyOf)) {
         if (planOf(all, c.id, p.s, pad()) || isTried(p) || (p.s <= Date.now() && isRecording(c.id))) continue;
-        const plan = planFor(c, { ...airing(p), rule: rule.id });
+        const plan = planFor(c, { ...airing(p), rule: rule.id, by: rule.by });
         all.push(plan);
         wanted.push(plan);
       }
@@ -108,8 +109,8 @@ export function planner({ keyOf, pad, programmes, address, again }: Way) {
 
   /** The rules with one for every broadcast of a programme, that at `start` too. Nothing when its title has no key. */
   function withRule(rules: readonly RecordingRule[], c: CatalogItem, title: string, start: number) {
-    const [id, key] = [`u${Date.now().toString(36)}`, keyOf(title)];
-    return key ? addTo(rules, { id, cid: c.id, key, title, name: catalogue.name(c) }, start) : undefined;
+    const [id, key, by] = [`u${Date.now().toString(36)}`, keyOf(title), author()];
+    return key ? addTo(rules, { id, cid: c.id, key, title, name: catalogue.name(c), by }, start) : undefined;
   }
 
   return { compare, planFor, airing, withRule };

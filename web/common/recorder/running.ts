@@ -1,15 +1,22 @@
 import { tell } from "../../js/changes";
 import { sourceId } from "../../js/lib/sources";
+import { S } from "../../js/store";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { HostOps } from "../../js/types/host";
 import type { RecordingStart, RunningRecording } from "../../js/types/recording";
 import { catalogue } from "../catalogue";
+import { author } from "../people/viewer";
 
 /* What the host records now, as this page knows it. */
 
 /** Recordings and downloads under way, by channel or download, as the host listed them last. */
 export const running = new Map<ItemId, RunningRecording>();
 export const isRecording = (id: ItemId): boolean => running.has(id);
+/** Whether the one who watches has begun this himself, or planned it: then he needs no adult to end it. */
+export function isOwn(id: ItemId): boolean {
+  const begun = S.sch.find((p) => p.on && p.cid === id) ?? running.get(id);
+  return begun?.by === author();
+}
 
 /** The subscription of a channel. */
 export const keyOf = (id: ItemId): string => sourceId(catalogue.get(id) ?? {});
@@ -56,7 +63,10 @@ export async function lookAgain(): Promise<ItemId[]> {
   // Something began or ended meanwhile, which the answer may not know.
   if (asked !== known) return lookAgain();
   running.clear();
-  for (const r of list) running.set(r.id, before.get(r.id)?.dl ? { ...r, dl: true } : r);
+  for (const r of list) {
+    const { dl = r.dl, by } = before.get(r.id) ?? {};
+    running.set(r.id, { ...r, dl, by });
+  }
   told();
   return list.map((r) => r.id).filter((id) => !before.has(id) && !starting.has(id));
 }
@@ -75,11 +85,12 @@ export const isBusy = (id: ItemId): boolean => isRecording(id) || starting.has(i
 /** Has the host record. `order` may take its time, and fail with the reason. */
 export async function begin(id: ItemId, order: () => Promise<RecordingStart>): Promise<Started> {
   starting.add(id);
+  const by = author();
   const answer = await order()
     .then((o): Promise<Started> => globalThis.rec!.start!(o))
     .catch((e: Error): Started => ({ ok: false, error: e.message }));
   starting.delete(id);
   if (answer.ok) begunHere.add(id);
-  if (answer.ok) note({ id, file: answer.file ?? "", start: Date.now(), bytes: 0 });
+  if (answer.ok) note({ id, file: answer.file ?? "", start: Date.now(), bytes: 0, by });
   return answer;
 }

@@ -1,4 +1,5 @@
-import { begunHere } from "../../common/recorder/running";
+import { author } from "../../common/people/viewer";
+import { begunHere, running } from "../../common/recorder/running";
 import { canDl, noteRec } from "../recui";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { HostOps } from "../types/host";
@@ -19,6 +20,7 @@ export async function download(title: ItemId, url: string, name: string): Promis
   if (!(await mayWatch({ ...unknown, ...st.byId.get(title), url }))) return;
   // The same address is the same download.
   const id = `dl${hash(url)}`;
+  const by = running.has(id) ? running.get(id)!.by : author();
   const answer: Answer = await globalThis.rec!.start!({ id, url, name, vod: true }).catch((e: Error) => ({
     ok: false,
     reason: e.message,
@@ -26,7 +28,7 @@ export async function download(title: ItemId, url: string, name: string): Promis
   }));
   if (answer.ok) {
     begunHere.add(id);
-    noteRec({ id, file: answer.file ?? name, start: Date.now(), bytes: 0, dl: true });
+    noteRec({ id, file: answer.file ?? name, start: Date.now(), bytes: 0, dl: true, by });
     const msg = answer.waits
       ? `« ${name} » sera téléchargé dès qu'une connexion est libre · suivez-le dans Enregistrements › Téléchargements`
       : `Téléchargement de « ${name} » lancé · suivez-le dans Enregistrements › Téléchargements`;

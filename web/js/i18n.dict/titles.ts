@@ -671,6 +671,11 @@ export default [
     "An adult can stop the recording, under “Recordings”",
     "Een volwassene kan de opname stoppen, onder “Opnames”",
   ],
+  [
+    "Un adulte peut annuler l'enregistrement, dans « Enregistrements »",
+    "An adult can cancel the recording, under “Recordings”",
+    "Een volwassene kan de opname annuleren, onder “Opnames”",
+  ],
   ["Rien n'a été enregistré : {1}", "Nothing was recorded: {1}", "Er is niets opgenomen: {1}"],
   ["Converti en MP4 : {1}", "Converted to MP4: {1}", "Omgezet naar MP4: {1}"],
   ["au téléchargement de « {1} »", "downloading “{1}”", "het downloaden van „{1}”"],

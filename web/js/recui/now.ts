@@ -14,6 +14,7 @@ import {
   begunHere,
   forget,
   isBusy,
+  isOwn,
   isRecording,
   keyOf,
   lookAgain,
@@ -231,7 +232,7 @@ export async function toggleRec(c: CatalogItem): Promise<void> {
 
 /** What other pages record may be protected by a code that this one doesn't know. */
 const mayStop = async (id: ItemId): Promise<boolean> =>
-  (begunHere.has(id) || (await mayFiles())) && mayDo("remove", id);
+  (begunHere.has(id) || (await mayFiles())) && (isOwn(id) || mayDo("remove", id));
 
 /** Neither the next start nor a rule begins it again. False when the host refuses. */
 async function endRec(id: ItemId): Promise<boolean> {

@@ -1,3 +1,4 @@
+import { author } from "../../common/people/viewer";
 import { conflict, planner, type Wish } from "../../common/recorder/rules";
 import { isBusy, isRecording, running } from "../../common/recorder/running";
 import { dualOk } from "../../common/recorder/streams";
@@ -10,9 +11,10 @@ import { comingOcc } from "../lib/occur";
 import { callOff } from "../lib/recrules";
 import { HOUR, MINUTE } from "../lib/units";
 import { connections, playing } from "../playing";
+import { mayDo } from "../profiles";
 import { S, save, unasked } from "../store";
 import type { CatalogItem } from "../types/catalog";
-import type { RecordingSchedule } from "../types/recording";
+import type { RecordingPlan, RecordingSchedule } from "../types/recording";
 import { ask, toast } from "../ui";
 import {
   apart,
@@ -174,12 +176,16 @@ export async function addPlan(c: CatalogItem, wish: Wish): Promise<boolean> {
   return true;
 }
 
+/** Whether the user may take this back: a child needs an adult for what others have planned. */
+const mayUndo = async ({ by }: Pick<RecordingPlan, "by">): Promise<boolean> =>
+  by === author() || mayDo("remove");
+
 /** Calls a planned recording off. A rule that made it doesn't plan it again. */
-export function cancelPlan(id: string): void {
+export async function cancelPlan(id: string): Promise<void> {
   const plan = S.sch.find((p) => p.id === id);
-  if (!plan) return;
+  if (!plan || !(await mayUndo(plan))) return;
   S.rules = callOff(S.rules, plan);
-  S.sch = S.sch.filter((p) => p !== plan);
+  S.sch = S.sch.filter((p) => p.id !== id);
   changed();
 }
 
@@ -209,7 +215,9 @@ export function addRule(c: CatalogItem, title: string, start: number): void {
 }
 
 /** Forgets a rule, with everything that it has planned. */
-export function removeRule(id: string): void {
+export async function removeRule(id: string): Promise<void> {
+  const rule = S.rules.find((r) => r.id === id);
+  if (!rule || !(await mayUndo(rule))) return;
   S.rules = S.rules.filter((r) => r.id !== id);
   S.sch = S.sch.filter((p) => p.rule !== id);
   changed();

@@ -34,6 +34,8 @@ export interface RunningRecording {
   waits?: boolean;
   /** It is refused a connection, or cut off again and again: something else uses the only one. */
   lacks?: boolean;
+  /** Who began it on this page. */
+  by?: string;
 }
 
 export interface LibraryFile {
@@ -64,6 +66,8 @@ export interface RecordingPlan {
   rep?: Repeat;
   /** The minute of the day when its programme begins, while a change to summer time has moved it from there. */
   clock?: number | undefined;
+  /** Who planned it, and may call it off without an adult. */
+  by?: string;
 }
 
 export interface RecordingSchedule extends RecordingPlan {
@@ -80,6 +84,8 @@ export interface RecordingRule {
   key: string;
   title: string;
   name: string;
+  /** Who made it, as with a plan. */
+  by?: string;
   /** Airings that the user called off, until they are over: start and end. */
   off?: [s: number, e: number][];
 }

@@ -13,6 +13,7 @@ import {
   begunHere,
   forget,
   isBusy,
+  isOwn,
   isRecording,
   keyOf,
   lookAgain,
@@ -204,7 +205,7 @@ async function lengthFor(c: CatalogItem, ask: boolean): Promise<number | undefin
 
 /** What another state of this device had recorded may be protected by a code that this one doesn't know. */
 export const mayStop = async (id: ItemId): Promise<boolean> =>
-  (begunHere.has(id) || (await mayFiles())) && mayDo("remove", id);
+  (begunHere.has(id) || (await mayFiles())) && (isOwn(id) || mayDo("remove", id));
 
 /** Ends a recording that the user doesn't want any longer. False when he may not, or the host refuses, which is said. */
 export async function stopRec(id: ItemId): Promise<boolean> {
@@ -322,7 +323,7 @@ function pressed(id: ItemId): string {
   const p = nowOf(c);
   // The code would be asked for behind the picture.
   const isOthers = REC.shut && !begunHere.has(id);
-  if (recorded && (isOthers || asks("remove")))
+  if (recorded && (isOthers || (asks("remove") && !isOwn(id))))
     return "Un adulte peut arrêter l'enregistrement, dans « Enregistrements »";
   void recToggle(c);
   // The host may refuse: what came of it is said afterwards.

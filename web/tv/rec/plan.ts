@@ -1,4 +1,5 @@
 import { isShared } from "../../common/people/account";
+import { author } from "../../common/people/viewer";
 import { conflict, planner, type Wish } from "../../common/recorder/rules";
 import { isRecording } from "../../common/recorder/running";
 import { midnight } from "../../js/lib/guidegrid";
@@ -16,6 +17,7 @@ import { hours } from "../../js/util";
 import { hm } from "../cards";
 import { C } from "../ctx";
 import { connLimit, D, epgOf, favs, liveUrls, nameOf, opt, recentLive, setOpt, srcOf } from "../data";
+import { asks, mayDo } from "../profiles";
 import { hasReminder, remindOf } from "../remind";
 import { say } from "../say";
 import { type ChoiceItem, choose, confirm, toast } from "../ui";
@@ -69,8 +71,18 @@ export async function schedule(c: CatalogItem, p: Programme): Promise<void> {
   else say("Programmation impossible", "err", 5000);
 }
 
+/** Whether the viewer may take back what was planned: a child needs an adult for what others have. */
+export async function mayUndo({ by }: Pick<RecordingPlan, "by">): Promise<boolean> {
+  if (by === author() || !asks("remove")) return true;
+  // The code would be asked for behind the picture.
+  if (!C.isPlaying()) return mayDo("remove");
+  say("Un adulte peut annuler l'enregistrement, dans « Enregistrements »", "err");
+  return false;
+}
+
 /** Calls a planned recording off. A rule that made it doesn't plan it again. */
 export async function unschedule(plan: RecordingSchedule): Promise<void> {
+  if (!(await mayUndo(plan))) return;
   // The margin before the programme may be running.
   const begun = REC.sched.some((p) => p.id === plan.id && p.on);
   if (begun && !(await mayStop(plan.cid))) return;
