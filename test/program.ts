@@ -211,6 +211,8 @@ export interface ProgramOptions extends ProviderOptions {
 /** A device with the sample provider and the outside services beside it. */
 /** What web views of that age lack, as far as it can be taken away: the pages fill in what they use. */
 function beChromium90(): void {
+  // The player of trailers is no page of ours.
+  if (self !== top) return;
   const LATER: [owner: object, names: string][] = [
     [Object, "hasOwn groupBy"],
     [Map, "groupBy"],

@@ -11,6 +11,7 @@ import {
   STATIONS,
   title,
   titleEn,
+  UNDATED,
 } from "./words";
 
 /** The same number for the same place, for ever. */
@@ -301,7 +302,7 @@ export const liveEntry = (c: Channel) => ({
 
 export const filmEntry = (t: Title) => ({
   num: t.i + 1,
-  name: t.name,
+  name: t.title === UNDATED ? t.name.replace(/ \(?\d{4}\)?/, "") : t.name,
   stream_type: "movie",
   stream_id: FIRST.films + t.i,
   stream_icon: t.poster,

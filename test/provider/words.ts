@@ -201,9 +201,12 @@ const AT = cut(
     "un dimanche,de père en fils,à contretemps,au grand large,en plein vol,à la dérive,à Élonne,en sourdine",
 );
 
+/** Two films are called so. Accounts tell their years in the sheets only, and not in the names. */
+export const UNDATED = "La Mémoire du jardinier";
+
 /**
  * Titles of other forms, by their number: the films and series that lists begin with. They belong to no saga and were
- * called the same abroad.
+ * called the same abroad. The last two films share their names with 21 and 26.
  */
 const TITLES: Record<number, string> = {
   2: "Ostreval",
@@ -215,6 +218,8 @@ const TITLES: Record<number, string> = {
   17: "La Très Longue Traversée du capitaine Ostreval et de ses trois perroquets, aller",
   18: "La Très Longue Traversée du capitaine Ostreval et de ses trois perroquets, retour",
   23: "ضباب إلونة",
+  27: "Le Serment du trapéziste",
+  33: UNDATED,
   1598: "Profils",
   1596: "Zéa+",
   1593: "Nœuds & Cordages",

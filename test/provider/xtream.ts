@@ -131,7 +131,7 @@ function filmInfo({ house }: Call, { stock }: Profile, i: number) {
     },
     movie_data: {
       stream_id: entry.stream_id,
-      name: t.name,
+      name: entry.name,
       added: entry.added,
       category_id: t.category.id,
       container_extension: t.ext,

@@ -114,11 +114,20 @@ afterEach(async () => {
   await world.heal();
 });
 
+test("a plot that was looked up ahead of time is that of the film, and not of one called alike", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout"], shouldAdvanceTime: true });
+  const film = title("film", provider.samples.mp4 + 33, "La Mémoire du jardinier");
+  byId.set(film.id, film);
+  S.fav = [film.id];
+  await synLoop();
+  expect(Object.keys(S.syn)).toEqual(["m:la mémoire du jardinier|1982"]);
+});
+
 test("plots are looked up ahead of time, and one that can't be had waits for the others", async () => {
   vi.useFakeTimers();
   const asked = vi.fn(async (_: string) => ({ ok: false, status: 0, body: "", error: "hors ligne" }));
   vi.stubGlobal("appx", { webGet: asked });
-  const loved = [title("film", 8, "Marées"), title("film", 9, "Bateaux")];
+  const loved = [title("film", 8, "Marées (2001)"), title("film", 9, "Bateaux (2002)")];
   for (const c of loved) byId.set(c.id, c);
   S.fav = loved.map((c) => c.id);
   const about = (word: string) => asked.mock.calls.filter(([url]) => url.includes(word)).length > 0;
@@ -181,6 +190,18 @@ test.each([
     expect(found.map((c) => c.name)).toEqual(names);
   },
 );
+
+test.each([
+  ["Le Serment du trapéziste (1997)", 21],
+  ["Le Serment du trapéziste (1991)", 27],
+  ["La Mémoire du jardinier", 26],
+  ["La Mémoire du jardinier", 33],
+])("« %s », film %i, has its own poster and logo, whoever shares its name", async (name, n) => {
+  void Details.openDet(title("film", provider.samples.mp4 + n, name));
+  const shown = () =>
+    ["#dpo img", "#dname img"].map((at) => /[a-z]+F\d+/.exec($<HTMLImageElement>(at)?.src ?? "")?.[0]);
+  await vi.waitFor(() => expect(shown()).toEqual([`afficheF${1000 + n}`, `titreF${1000 + n}`]));
+});
 
 test("a provider's picture that is gone gives way to a public one", async () => {
   paint("/image/");

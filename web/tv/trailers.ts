@@ -4,5 +4,14 @@
  */
 export type { BgTrailer } from "../common/titles/behind";
 export { bgTrailer, stopTrailers } from "./trailers/behind";
-export { backdropSrc, ficheWarm, infoOf, keyed, logoOf, ownTrailersOf, trailersOf } from "./trailers/find";
+export {
+  aboutOf,
+  backdropSrc,
+  ficheWarm,
+  infoOf,
+  keyed,
+  logoOf,
+  ownTrailersOf,
+  trailersOf,
+} from "./trailers/find";
 export { trailerPlayer } from "./trailers/player";

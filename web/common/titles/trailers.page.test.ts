@@ -2,6 +2,7 @@ import { afterEach, expect, inject, test, vi } from "vitest";
 import { visit } from "../../../test/outside/remote";
 import { trKey } from "../../js/lib/trcache";
 import { S } from "../../js/store";
+import type { VideoSearch } from "../../js/types/host";
 import { init, type Sought, seekTrailers } from "./trailers";
 
 const world = visit(inject("outside"), "trailers");
@@ -50,6 +51,20 @@ test("a title without trailers is looked for again, and a provider that fails or
   expect(await seekTrailers(film("La Marée", { info: failing }))).toHaveLength(0);
   yt.mockResolvedValue([video("La Marée trailer")]);
   expect(await seekTrailers(film("La Marée", { info: () => new Promise(() => {}) }))).toHaveLength(1);
+});
+
+test("films that share a name have trailers of their own, by the years that their providers tell", async () => {
+  vi.stubGlobal("yt", async ({ yr }: VideoSearch) => [video(`Les Jumeaux trailer ${yr}`.trim())]);
+  const trailers = async (info: Sought["info"]) =>
+    (await seekTrailers({ ...film("Les Jumeaux"), name: "Les Jumeaux", year: "", info })).map((t) => t.title);
+  const silent = vi.fn(() => new Promise<null>(() => {}));
+  expect(await trailers(silent)).toEqual(["Les Jumeaux trailer"]);
+  // Whoever waited for its year doesn't wait again for the rest.
+  expect(silent).toHaveBeenCalledOnce();
+  for (const year of ["1984", "2021"])
+    expect(await trailers(async () => ({ releasedate: `${year}-05-12` }))).toEqual([
+      `Les Jumeaux trailer ${year}`,
+    ]);
 });
 
 test("TMDB's pages are read by the number that is already known", async () => {

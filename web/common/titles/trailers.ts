@@ -11,6 +11,7 @@ import {
 } from "../../js/lib/trailer";
 import { trGet, trKey, trPut } from "../../js/lib/trcache";
 import { S, save } from "../../js/store";
+import { yearFor } from "./about";
 import { hasKey } from "./tmdb";
 import { isGone } from "./ytframe";
 
@@ -44,14 +45,18 @@ export interface Sought extends Pick<TrailerSearch, "title" | "year" | "serie"> 
 /** A provider that takes longer doesn't help. */
 const PATIENCE = 2500;
 
-async function hintsOf({ name, serie, idYear, info }: Sought): Promise<ProviderHints> {
+async function patiently(info: Sought["info"]): ReturnType<NonNullable<Sought["info"]>> {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const late = new Promise<null>((done) => {
     timer = setTimeout(done, PATIENCE, null);
   });
   const told = await Promise.race([info?.().catch(() => null), late]);
   clearTimeout(timer);
-  const hints = provHints(told);
+  return told;
+}
+
+async function hintsOf({ name, serie, idYear, info }: Sought): Promise<ProviderHints> {
+  const hints = provHints(await info?.());
   const about = idYear ? { year: idYear, serie } : { serie };
   return { ...hints, tmdbId: hints.tmdbId || String((await ways.tmdbKnownId?.(name, about)) || "") };
 }
@@ -97,8 +102,13 @@ async function search(sought: Sought, key: string): Promise<TrailerList> {
  * The trailers of a title, the best first. None isn't remembered: the next call looks again, as it does when all of them
  * are gone from their site. It never rejects.
  */
-export async function seekTrailers(sought: Sought): Promise<TrailerList> {
-  const key = trKey(sought.title, sought.year, sought.serie);
+export async function seekTrailers(asked: Sought): Promise<TrailerList> {
+  // Heard once, for the year and for the hints.
+  let told: ReturnType<typeof patiently> | undefined;
+  const info = () => (told ??= patiently(asked.info));
+  const year = await yearFor(asked.year, asked.serie, info);
+  const sought = { ...asked, year, idYear: asked.idYear || year, info };
+  const key = trKey(sought.title, year, sought.serie);
   const known = left(found.get(key) ?? trGet(S, key) ?? []);
   if (!known.length) return once(key, () => search(sought, key));
   hold(found, key, known, MOST);

@@ -1,5 +1,6 @@
+import { yearFor } from "../../common/titles/about";
 import { type Facts, factsIn, portraits, stars } from "../../common/titles/facts";
-import { find, fr, type Synopsis, tmdbWebArt, tmdbWebLogo } from "../../common/titles/synopsis";
+import { type About, find, fr, type Synopsis, tmdbWebArt, tmdbWebLogo } from "../../common/titles/synopsis";
 import { hasKey } from "../../common/titles/tmdb";
 import { catalogue } from "../catalogue";
 import { setBackdrop, softBg } from "../fiche";
@@ -95,6 +96,7 @@ function drawCast({ D }: Opening, names: readonly string[]): void {
 /** Comes last: while others wait for TMDB's pages, nobody is looked for there. */
 async function photos(
   o: Opening,
+  about: About,
   names: readonly string[],
   known: Synopsis["castP"],
   others: Promise<unknown>,
@@ -102,7 +104,7 @@ async function photos(
   if (!names.length || !opt("castPhotos")) return;
   await Promise.all([sleep(900), others]);
   if (!o.alive()) return;
-  const people = await portraits(o.c.name, { serie: o.serie }, names, known);
+  const people = await portraits(o.c.name, about, names, known);
   if (!o.alive()) return;
   for (const [i, place] of $$("#dcast .ph", o.D).entries()) {
     const url = people[i]?.photo;
@@ -120,11 +122,11 @@ const posterCard = (c: CatalogItem): Markup => {
   )}<b translate="no">${name}</b></button>`;
 };
 
-async function saga(o: Opening, coll: Synopsis["coll"]): Promise<void> {
+async function saga(o: Opening, { year }: About, coll: Synopsis["coll"]): Promise<void> {
   const known = hasKey() ? coll : null;
   if (o.serie || (!known && !opt("cleanPoster"))) return;
   if (!known) await sleep(1200);
-  const films = o.alive() ? await collectionIn(known, o.c) : [];
+  const films = o.alive() ? await collectionIn(known, o.c, year) : [];
   if (!films.length || !o.alive()) return;
   draw(
     $("#dsaga", o.D)!,
@@ -151,7 +153,8 @@ export async function fill(o: Opening, info: Row, fresh = false): Promise<void> 
   if (plot) drawPlot(o, html`<p translate="no">${plot}</p>${by}`);
   else if (asks) drawPlot(o, html`<p class="wait">Recherche du résumé…</p>`);
 
-  const found = asks ? await find(c.name, { serie, fresh }) : undefined;
+  const about = { year: await yearFor(o.yr, serie, async () => info), serie };
+  const found = asks ? await find(c.name, { ...about, fresh }) : undefined;
   if (!o.alive()) return;
   const facts = factsIn(c, info, found, always);
   if (found) {
@@ -170,18 +173,23 @@ export async function fill(o: Opening, info: Row, fresh = false): Promise<void> 
   else if (!plot) drawPlot(o, nothing(found?.why ?? ""));
 
   const pictured = Promise.all(behind).then((all) => all.includes(true));
-  const others = [saga(o, found?.coll), artwork(o, found, pictured)];
-  void photos(o, facts.cast, found?.castP, Promise.all(others));
+  const others = [saga(o, about, found?.coll), artwork(o, about, found, pictured)];
+  void photos(o, about, facts.cast, found?.castP, Promise.all(others));
 }
 
 /** The official poster, and what else is missing, from public pages. */
-async function artwork(o: Opening, found: Synopsis | undefined, pictured: Promise<boolean>): Promise<void> {
-  const { c, serie } = o;
-  const logo = opt("titleLogo") ? found?.logo || tmdbWebLogo(c.name, { serie }) : "";
+async function artwork(
+  o: Opening,
+  about: About,
+  found: Synopsis | undefined,
+  pictured: Promise<boolean>,
+): Promise<void> {
+  const { c } = o;
+  const logo = opt("titleLogo") ? found?.logo || tmdbWebLogo(c.name, about) : "";
   void Promise.resolve(logo).then((url) => setLogo(o, url));
   if (!c.logo) void setPoster(o, found?.poster ?? "");
   if (opt("cleanPoster")) {
-    const { bd, po } = await tmdbWebArt(c.name, { serie });
+    const { bd, po } = await tmdbWebArt(c.name, about);
     if (!o.alive()) return;
     void setPoster(o, po);
     void pictured.then((there) => !there && o.alive() && setBackdrop(o.D, bd));

@@ -1,8 +1,10 @@
+import { aboutNow, aboutOf } from "../../common/titles/about";
 import { actorTitles, offerTo } from "../../common/titles/recs";
 import { find, has, tmdbWebColl } from "../../common/titles/synopsis";
 import { collectionParts, hasKey, type TmdbInfo } from "../../common/titles/tmdb";
 import { getJson } from "../../common/titles/webservices";
 import { catalogue } from "../catalogue";
+import { infoOf } from "../fiche";
 import { matchCatalog, mayBeOf, titlePart, titleParts, titlesOf, yearPart, yearsApart } from "../lib/actor";
 import { vodKeyOf } from "../lib/names";
 import type { KnownTitle } from "../lib/title";
@@ -39,7 +41,7 @@ const titleOf = (c: CatalogItem): string => titlePart(vodKeyOf(c)) || c.id;
 export async function collectionIn(
   coll: TmdbInfo["coll"] | undefined,
   self: CatalogItem,
-  year?: string,
+  year?: string | number,
 ): Promise<CatalogItem[]> {
   const known = coll && hasKey() ? collectionParts(coll.id) : tmdbWebColl(self.name, { year });
   const own = yearPart(vodKeyOf(self)) || Number(year);
@@ -99,8 +101,6 @@ let looked = 0;
 let paused = 0;
 const tried = new WeakSet<CatalogItem>();
 
-const about = (c: CatalogItem) => ({ serie: c.type === "serie" });
-
 /** What the user will most likely open: favourites, films begun, what is new. */
 async function pool(): Promise<CatalogItem[]> {
   const [film, serie] = [catalogue.list("film"), catalogue.list("serie")];
@@ -123,11 +123,12 @@ let wanted: CatalogItem[] = [];
 /** The catalogue, favourites and positions that they are from. */
 let of = "";
 
-/** Takes out the next title without a plot, if there is one near. */
+/** Takes out the next title without a plot, if there is one near. Of some the provider has to tell first which it is. */
 function nextTitle(): CatalogItem | undefined {
   for (let i = 0; i < GLANCE; i++) {
     const c = wanted.shift();
-    if (!c || !has(c.name, about(c))) return c;
+    const about = c && aboutNow(c);
+    if (!about || !has(c.name, about)) return c;
   }
 }
 
@@ -140,10 +141,13 @@ export async function synLoop(): Promise<void> {
     if (of !== now) wanted = await pool();
     of = now;
     const c = nextTitle();
-    if (c) {
+    const about = c && (await aboutOf(c, () => infoOf(c)));
+    if (c && has(c.name, about)) {
+      next = SECOND;
+    } else if (c) {
       looked++;
       tried.add(c);
-      const found = await find(c.name, about(c)).catch(() => ({ tmp: true }));
+      const found = await find(c.name, about).catch(() => ({ tmp: true }));
       if (found.tmp) {
         wanted.push(c);
         paused = Date.now() + 15 * MINUTE;

@@ -1,4 +1,5 @@
 import { ask, json } from "../../common/sources";
+import { aboutOf } from "../../common/titles/about";
 import { trailersPlay } from "../../common/titles/behind";
 import { providerSheet } from "../../common/titles/infocache";
 import { find, warmImages } from "../../common/titles/synopsis";
@@ -67,10 +68,10 @@ export async function ficheWarm(c?: CatalogItem): Promise<void> {
   if (!c || warmed.has(c.id) || BOOT.safe) return;
   if (warmed.size >= MOST) warmed.clear();
   warmed.add(c.id);
-  warmImages([backdropOf(await infoOf(c))], backdropSrc);
+  const info = await infoOf(c);
+  warmImages([backdropOf(info)], backdropSrc);
   if (!S.tmdb || opt("tmdbMode") === "off") return;
-  const { yr, serie } = titleYear(c);
-  warmImages([(await find(c.name, { year: yr, serie })).backdrop], backdropSrc);
+  warmImages([(await find(c.name, await aboutOf(c, async () => info))).backdrop], backdropSrc);
 }
 
 // Where the pointer or the focus rests

@@ -1,6 +1,7 @@
 import { isSeries } from "../../common/home/offer";
 import type { Sight } from "../../common/home/rows";
-import { cached, find as findPlot, tmdbWebArt, tmdbWebLogo } from "../../common/titles/synopsis";
+import { aboutOf, plotNow } from "../../common/titles/about";
+import { find as findPlot, tmdbWebArt, tmdbWebLogo } from "../../common/titles/synopsis";
 import { infoOf, softBg, titleYear } from "../fiche";
 import { backdropOf } from "../lib/fiche";
 import type { Piece } from "../patch";
@@ -42,7 +43,7 @@ export function chooseHero({ offer, begun: [first], news, recs }: Sight, before?
 const PLOT = 220;
 
 function plotOf(c: CatalogItem): string {
-  const text = c.plot || cached(c.name, { serie: isSeries(c) })?.plot || "";
+  const text = c.plot || plotNow(c);
   // Not every language has spaces between its words.
   return text.length > PLOT ? `${text.slice(0, PLOT).replace(/\s+\S{0,30}$/, "")}…` : text;
 }
@@ -83,9 +84,10 @@ export function playHero({ c, p }: Hero): void {
 
 /** A wide picture, from whoever has one: the provider, then those who are asked about titles anyway. */
 async function widePicture(c: CatalogItem): Promise<string> {
-  const about = { serie: isSeries(c) };
-  const own = backdropOf(await infoOf(c));
+  const info = await infoOf(c);
+  const own = backdropOf(info);
   if (own) return own;
+  const about = await aboutOf(c, async () => info);
   const found = S.tmdb && opt("tmdbMode") !== "off" && (await findPlot(c.name, about)).backdrop;
   return found || (opt("cleanPoster") ? (await tmdbWebArt(c.name, about)).bd : "");
 }
@@ -101,12 +103,19 @@ async function showPicture(at: HTMLElement, c: CatalogItem): Promise<void> {
 
 /** The title as its film writes it, in place of our letters. */
 async function showLogo(at: HTMLElement, c: CatalogItem): Promise<void> {
-  const url = opt("titleLogo") && (await tmdbWebLogo(c.name, { serie: isSeries(c) }));
+  const url = opt("titleLogo") && (await tmdbWebLogo(c.name, await aboutOf(c, () => infoOf(c))));
   const img = url && (await loaded(pictures.src(url, 500)));
   if (!img) return;
   const title = $("h2", at)!;
   img.alt = title.textContent!;
   title.replaceChildren(img);
+}
+
+/** A plot that was fetched ahead may have to wait until the provider has told of which film it is. */
+async function showPlot(at: HTMLElement, c: CatalogItem): Promise<void> {
+  await aboutOf(c, () => infoOf(c));
+  const text = $("p", at)!;
+  if (!text.textContent) text.textContent = plotOf(c);
 }
 
 const dressed = new WeakSet<Element>();
@@ -118,4 +127,5 @@ export function dress(at: HTMLElement, { c }: Hero): void {
   void softBg(at, pictures.src(c.logo, 220));
   void showPicture(at, c);
   void showLogo(at, c);
+  void showPlot(at, c);
 }

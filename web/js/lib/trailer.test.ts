@@ -104,6 +104,7 @@ test.each([
   [{ trailer: "https://www.youtube.com/watch?v=abcdefghi-_&x=1" }, { ytId: "abcdefghi-_" }],
   [{ youtube_trailer: null, trailer: " abcdefghi-_ " }, { ytId: "abcdefghi-_" }],
   [{ trailer: "abcdefghi-_x", tmdb_id: "12ab", o_name: "X" }, {}],
+  [{ tmdb_id: 0 }, {}],
   [
     { tmdb_id: 603, o_name: "The Lighthouse" },
     { tmdbId: "603", orig: "The Lighthouse" },

@@ -1,5 +1,6 @@
 import type { Spot } from "../../common/home/rows";
-import { type About, cached, find, tmdbWebArt } from "../../common/titles/synopsis";
+import { plotNow } from "../../common/titles/about";
+import { type About, find, tmdbWebArt } from "../../common/titles/synopsis";
 import { hear } from "../../js/changes";
 import { backdropOf, epPlace, ownTitle } from "../../js/lib/fiche";
 import { isLive } from "../../js/lib/itemrules";
@@ -15,7 +16,7 @@ import { C } from "../ctx";
 import { ensureShort, groupNamed, nameOf, nowOf, opt, titleOf, yearOf } from "../data";
 import { ambiance, titleLogo } from "../pages";
 import { lite } from "../theme";
-import { backdropSrc, infoOf, keyed, logoOf } from "../trailers";
+import { aboutOf, backdropSrc, infoOf, keyed, logoOf } from "../trailers";
 import { silentTrailer } from "./trailer";
 
 /** The selection rests for so long before its picture comes, and before its channel plays, ms. */
@@ -58,8 +59,6 @@ function softened(img: HTMLImageElement): HTMLCanvasElement {
   return canvas;
 }
 
-const aboutOf = (c: CatalogItem): About => ({ year: yearOf(c), serie: c.type === "serie" });
-
 /** Plots that providers told since the start. */
 const plots = new Map<ItemId, string>();
 
@@ -83,7 +82,7 @@ function aboutTitle(spot: Spot, star: boolean): Words {
     kick: [star && "★ À la une", kind, yearOf(c), !star && groupNamed(c)],
     title: cleanTitle(name) || name,
     on: progress(spot),
-    plot: asText(c.plot) || plots.get(c.id) || cached(c.name, aboutOf(c))?.plot,
+    plot: asText(c.plot) || plots.get(c.id) || plotNow(c),
   };
 }
 
@@ -242,24 +241,32 @@ export class Hero {
   private async dress(c: CatalogItem): Promise<void> {
     note("accueil : grande image");
     const here = () => this.shown?.c.id === c.id;
-    void logoOf(c).then((address) => here() && titleLogo($("h1", this.about), address, titleOf(c)));
+    const about = aboutOf(c);
+    void logoOf(c, about).then((address) => here() && titleLogo($("h1", this.about), address, titleOf(c)));
     const info = await infoOf(c).catch(() => null);
+    // From now on a plot that was fetched ahead is known for that of this film.
+    await about;
     const plot = asText(info?.["plot"]) || asText(info?.["description"]);
     if (plot) hold(plots, c.id, plot, 300);
     if (!here()) return;
     this.say();
-    await this.backdrop(c, info, here);
+    await this.backdrop(c, info, about, here);
     if (!here() || wordsFor({ c }, false).plot || !opt("autoSyn")) return;
-    await find(c.name, aboutOf(c));
+    await find(c.name, await about);
     if (here()) this.say();
   }
 
   /** The widest picture that anybody has, else the poster's colours. */
-  private async backdrop(c: CatalogItem, info: Awaited<ReturnType<typeof infoOf>>, here: () => boolean) {
+  private async backdrop(
+    c: CatalogItem,
+    info: Awaited<ReturnType<typeof infoOf>>,
+    about: Promise<About>,
+    here: () => boolean,
+  ) {
     const ways = [
       () => backdropOf(info),
-      async () => (await keyed(c))?.backdrop,
-      async () => (await tmdbWebArt(c.name, aboutOf(c))).bd,
+      async () => (await keyed(c, about))?.backdrop,
+      async () => (await tmdbWebArt(c.name, await about)).bd,
     ];
     for (const ask of ways) {
       const address = await ask();

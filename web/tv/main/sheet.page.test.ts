@@ -7,6 +7,7 @@ import "../../../test/tvshell";
 import { visit } from "../../../test/outside/remote";
 import { read } from "../../../test/read";
 import { likeOf } from "../../common/titles/recs";
+import { reroute } from "../../js/lib/reroute";
 import type { CatalogItem } from "../../js/types/catalog";
 import { html, insert } from "../../js/util";
 import { C } from "../ctx";
@@ -48,6 +49,7 @@ beforeEach(() => {
 
 afterEach(async () => {
   vi.unstubAllGlobals();
+  vi.restoreAllMocks();
   await world.heal();
 });
 
@@ -153,6 +155,27 @@ test("what the provider doesn't tell comes from outside, each asked once, and no
   expect(places()).toEqual(before);
   const asked = (await world.asked()).map((q) => q.address);
   expect(asked.filter((address, i) => asked.indexOf(address) < i)).toEqual([]);
+});
+
+test.each([
+  ["Le Serment du trapéziste", 21],
+  ["Le Serment du trapéziste", 27],
+  ["La Mémoire du jardinier", 26],
+  ["La Mémoire du jardinier", 33],
+])("« %s », film %i, has its own poster and logo, whoever shares its name", async (name, n) => {
+  vi.stubGlobal("appx", { webGet: world.webGet });
+  vi.stubGlobal("__vynOutside", world.places);
+  vi.spyOn(HTMLImageElement.prototype, "src", "set").mockImplementation(function (this: Element, url) {
+    this.setAttribute("src", reroute(url, world.places));
+  });
+  const film = D.film[n]!;
+  expect(film.name).toContain(name);
+  details(film);
+  const shown = () =>
+    [".dpo img:last-child", "h1 img"].map(
+      (at) => /[a-z]+F\d+/.exec($<HTMLImageElement>(`.det ${at}`)?.src ?? "")?.[0],
+    );
+  await vi.waitFor(() => expect(shown()).toEqual([`afficheF${1000 + n}`, `titreF${1000 + n}`]));
 });
 
 test("other titles come late under the buttons, which keep the focus", async () => {

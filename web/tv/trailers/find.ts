@@ -1,4 +1,5 @@
-import { tmdbWebLogo } from "../../common/titles/synopsis";
+import { aboutOf as learn } from "../../common/titles/about";
+import { type About, tmdbWebLogo } from "../../common/titles/synopsis";
 import { lookup, type TmdbInfo } from "../../common/titles/tmdb";
 import { seekTrailers } from "../../common/titles/trailers";
 import { backdropOf } from "../../js/lib/fiche";
@@ -21,6 +22,9 @@ function sought(c: CatalogItem) {
 export const infoOf = async (c: CatalogItem) =>
   c.type === "serie" ? (await seriesInfo(c))?.info : vodInfo(c);
 
+/** A title as those are asked for it who tell films of one name apart by their year. */
+export const aboutOf = (c: CatalogItem): Promise<About> => learn(c, () => infoOf(c));
+
 /** The trailers of a title, the best first. None isn't remembered: the next call looks again. It never rejects. */
 export function trailersOf(c: CatalogItem): Promise<TrailerList> {
   const { title, year, serie } = sought(c);
@@ -35,14 +39,15 @@ export async function ownTrailersOf(c: CatalogItem): Promise<TrailerList | undef
 }
 
 /** What TMDB's service tells to those who have a key; else nothing is asked. It never rejects. */
-export async function keyed(c: CatalogItem): Promise<TmdbInfo | null> {
-  return S.tmdb && opt("tmdbMode") !== "off" ? lookup(sought(c)).catch(() => null) : null;
+export async function keyed(c: CatalogItem, about: Promise<About>): Promise<TmdbInfo | null> {
+  if (!S.tmdb || opt("tmdbMode") === "off") return null;
+  return lookup({ ...sought(c), ...(await about) }).catch(() => null);
 }
 
 /** The picture of a title as its film writes it; empty when there is none, or when the user wants plain titles. */
-export async function logoOf(c: CatalogItem): Promise<string> {
+export async function logoOf(c: CatalogItem, about: Promise<About>): Promise<string> {
   if (!opt("titleLogo")) return "";
-  return (await keyed(c))?.logo || tmdbWebLogo(c.name, { year: yearOf(c), serie: c.type === "serie" });
+  return (await keyed(c, about))?.logo || tmdbWebLogo(c.name, await about);
 }
 
 /** The way to the picture behind a sheet. */
@@ -56,7 +61,8 @@ export async function ficheWarm(c: CatalogItem): Promise<void> {
   if (globalThis.__vynSafe || warmed.has(c.id)) return;
   if (warmed.size >= MOST) warmed.clear();
   warmed.add(c.id);
-  void logoOf(c).then((logo) => preImg(imgSrc(logo, 500)));
+  const about = aboutOf(c);
+  void logoOf(c, about).then((logo) => preImg(imgSrc(logo, 500)));
   const info = await infoOf(c).catch(() => null);
-  preImg(backdropSrc(backdropOf(info) || (await keyed(c))?.backdrop));
+  preImg(backdropSrc(backdropOf(info) || (await keyed(c, about))?.backdrop));
 }

@@ -31,7 +31,7 @@ export function provHints(info?: Row | null): ProviderHints {
   const orig = first("o_name", "original_name", "originalTitle");
   return {
     ytId: /(?:^|v=|embed\/|youtu\.be\/)([\w-]{11})(?=[?&#]|$)/.exec(video)?.[1] ?? "",
-    tmdbId: /^\d{1,9}$/.test(tmdbId) ? tmdbId : "",
+    tmdbId: /^[1-9]\d{0,8}$/.test(tmdbId) ? tmdbId : "",
     orig: orig.length > 1 && orig.length < 120 ? orig : "",
   };
 }

@@ -4,7 +4,6 @@ import { hueOf } from "../../cards";
 import { imgSrc, opt } from "../../data";
 import { keyed } from "../../trailers";
 import { $ } from "../../ui";
-import { aboutOf } from "./art";
 import type { Sheet } from "./frame";
 
 type Person = Awaited<ReturnType<typeof portraits>>[number];
@@ -34,7 +33,8 @@ export async function showCast(
   for (const ms of PAUSES) {
     await sleep(ms);
     if (!box.isConnected) return;
-    const found = await portraits(sheet.c.name, aboutOf(sheet), names, (await keyed(sheet.c))?.castP);
+    const known = (await keyed(sheet.c, sheet.about))?.castP;
+    const found = await portraits(sheet.c.name, await sheet.about, names, known);
     if (box.isConnected && found.some((p) => p.photo)) return void show(found);
   }
 }

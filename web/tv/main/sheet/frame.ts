@@ -1,6 +1,6 @@
 import { factsIn, stars } from "../../../common/titles/facts";
 import { likeOf } from "../../../common/titles/recs";
-import type { Synopsis } from "../../../common/titles/synopsis";
+import type { About, Synopsis } from "../../../common/titles/synopsis";
 import { backdropOf, ficheBadges, yearTold } from "../../../js/lib/fiche";
 import { inLater } from "../../../js/lib/later";
 import { cleanTitle } from "../../../js/lib/title";
@@ -11,7 +11,7 @@ import { draw, html, ic, initials, type Markup } from "../../../js/util";
 import { hueOf, posterUrl } from "../../cards";
 import { C } from "../../ctx";
 import { groupNamed, imgSrc, isFav, S, titleOf, yearOf } from "../../data";
-import { type BgTrailer, backdropSrc, bgTrailer, trailerPlayer, trailersOf } from "../../trailers";
+import { aboutOf, type BgTrailer, backdropSrc, bgTrailer, trailerPlayer, trailersOf } from "../../trailers";
 import { $, fitRow, isTop, Layer, Menu, popLayer, pushLayer, toast } from "../../ui";
 import { favourite, later } from "../items";
 import { gated } from "../play";
@@ -44,6 +44,8 @@ export interface Button {
  */
 export abstract class Sheet extends Layer {
   readonly c: CatalogItem;
+  /** As the services are asked for it. */
+  readonly about: Promise<About>;
   protected readonly bar: Menu;
   private buttons: Button[] = [];
   /** How many of them, the first, are the sheet's own. */
@@ -79,6 +81,7 @@ export abstract class Sheet extends Layer {
     );
     this.el.style.setProperty("--h", String(hueOf(name)));
     this.c = c;
+    this.about = aboutOf(c);
     C.supNext = null;
     this.bar = this.zone(
       "b",
