@@ -7,45 +7,69 @@ const NEXT = 12_000;
 /** Requests are remembered for so long. Players of a list make the next one well before. */
 const KEPT = 60_000;
 
-interface Reading {
+/** Whoever watches, and what. He stays the same when he zaps. */
+interface Player {
+  title: string;
   open: number;
+}
+interface Reading {
+  players: Player[];
   /** When the last request was over. */
   left: number;
 }
 const accounts = new Map<string, Reading>();
 
-/** A player by the title that it reads, a recording by its job. */
-type Reader = string | object;
-let asked: { account: string; who: Reader; at: number }[] = [];
-
-/** `who` is about to ask for a stream. `names`: what its account is called, by a portal and in the address that this gave. */
-export function noteAsked(who: Reader, ...names: string[]): void {
-  const at = performance.now();
-  asked = [...asked.filter((a) => at - a.at < KEPT), ...names.map((account) => ({ account, who, at }))];
+/**
+ * When the stream begins for which somebody waits: it is only then that an older one is dropped for it. That lies ahead
+ * until the answer is there, and never comes when there is none.
+ */
+export function beginning(answer: Promise<unknown>): { at: number } {
+  const stream = { at: Number.POSITIVE_INFINITY };
+  answer.then(
+    () => void (stream.at = performance.now()),
+    () => void (stream.at = Number.NEGATIVE_INFINITY),
+  );
+  return stream;
 }
 
-/** Who asked for streams since `who` last did, and when. */
+/** A player, or a recording by its job. */
+type Reader = object;
+let asked: { account: string; who: Reader; stream: { at: number } }[] = [];
+
+/** `who` asks for a stream. `names`: what its account is called, by a portal and in the address that this gave. */
+export function noteAsked(who: Reader, answer: Promise<unknown>, ...names: string[]): void {
+  const now = performance.now();
+  const stream = beginning(answer);
+  asked = asked.filter((a) => now - a.stream.at < KEPT);
+  for (const account of names) asked.push({ account, who, stream });
+}
+
+/** Who asked for streams since `who` last did, and when each began. */
 export function askedSince(who: Reader, ...names: string[]): Map<Reader, number[]> {
   const others = new Map<Reader, number[]>();
   for (const a of asked) {
     if (!names.includes(a.account)) continue;
     if (a.who === who) others.clear();
-    else others.set(a.who, [...(others.get(a.who) ?? []), a.at]);
+    else others.set(a.who, [...(others.get(a.who) ?? []), a.stream.at]);
   }
   return others;
 }
 
 /** A player reads from here until `gone`. `title`: the address that names its account. Parts of a list rarely do. */
-export function watch(title: string, gone: AbortSignal): void {
+export function watch(title: string, gone: AbortSignal, answer: Promise<unknown>): void {
   // Some addresses carry another token each time: they would pile up.
   for (const known of accounts.keys()) if (!isWatched(known)) accounts.delete(known);
   const account = accountOf(title);
-  const reading = accounts.get(account) ?? { open: 0, left: 0 };
+  const reading = accounts.get(account) ?? { players: [], left: 0 };
   accounts.set(account, reading);
-  noteAsked(title, account);
-  reading.open++;
+  const { players } = reading;
+  let player = players.find((p) => p.title === title) ?? players.find((p) => !p.open);
+  if (!player) players.push((player = { title, open: 0 }));
+  player.title = title;
+  noteAsked(player, answer, account);
+  player.open++;
   gone.addEventListener("abort", () => {
-    reading.open--;
+    player.open--;
     reading.left = performance.now();
   });
 }
@@ -53,5 +77,5 @@ export function watch(title: string, gone: AbortSignal): void {
 /** Somebody watches from this account. */
 export function isWatched(account: string): boolean {
   const reading = accounts.get(account);
-  return !!reading && (reading.open > 0 || performance.now() - reading.left < NEXT);
+  return !!reading && (reading.players.some((p) => p.open) || performance.now() - reading.left < NEXT);
 }

@@ -105,7 +105,8 @@ function watch(user: string, id?: number, here?: boolean) {
   const watching = (async () => {
     while (!signal.aborted) {
       times++;
-      await look(user, id, here, signal);
+      // He may be cut off before anything came.
+      await look(user, id, here, signal).catch(() => {});
       await sleep(500, undefined, { signal });
     }
   })().catch(() => {});
@@ -352,41 +353,49 @@ test("what is missing at the end counts too", async () => {
   expect(told).toContainEqual(["rec:warn", { msg }]);
 });
 
-test("a download that cuts another device off leaves it be, each time for longer", async () => {
-  const user = "away-older";
-  await provider.fail({ how: "thin", rate: 10_000, user, path: "/movie/" });
-  const viewer = watch(user, provider.samples.live, false);
-  await vi.waitUntil(() => provider.open(user), PATIENT);
-  await start({ id: "dl-away", url: film(user), name: "Film", vod: true });
-  const asked = async () => (await provider.asked(user)).filter((a) => a.path.startsWith("/movie/")).length;
-  const rests = async () => (await running("dl-away"))?.waits;
-  await vi.waitUntil(rests, PATIENT);
-  expect(await asked()).toBe(2);
-  const now = performance.now.bind(performance);
-  const clock = vi.spyOn(performance, "now").mockImplementation(() => now() + 25_000);
-  await vi.waitUntil(async () => (await asked()) > 2 && rests(), PATIENT);
-  clock.mockImplementation(() => now() + 50_000);
-  // It looks every second.
-  await sleep(1500);
-  clock.mockRestore();
-  expect(await asked()).toBe(3);
-  await viewer.leave();
-  await host.call("rec:stop", "dl-away");
-});
+test.each([
+  ["at once", { how: "thin", rate: 10_000 }],
+  ["when the other one is back", { how: "late", ms: 1500 }],
+] as const)(
+  "a download that comes %s and cuts another device off leaves it be, each time for longer",
+  async (id, trouble) => {
+    const user = `away-older-${id}`;
+    await provider.fail({ ...trouble, user, path: "/movie/" });
+    const viewer = watch(user, provider.samples.live, false);
+    await vi.waitUntil(() => provider.open(user), PATIENT);
+    expect(await start({ id, url: film(user), name: "Film", vod: true })).toMatchObject({ ok: true });
+    const asked = async () => (await provider.asked(user)).filter((a) => a.path.startsWith("/movie/")).length;
+    const rests = async () => (await running(id))?.waits;
+    await vi.waitUntil(rests, PATIENT);
+    expect(await asked()).toBe(2);
+    const now = performance.now.bind(performance);
+    const clock = vi.spyOn(performance, "now").mockImplementation(() => now() + 25_000);
+    await vi.waitUntil(async () => (await asked()) > 2 && rests(), PATIENT);
+    clock.mockImplementation(() => now() + 50_000);
+    // It looks every second.
+    await sleep(1500);
+    clock.mockRestore();
+    expect(await asked()).toBe(3);
+    await viewer.leave();
+    await host.call("rec:stop", id);
+  },
+);
 
 test("a planned recording asks for room also where a viewer comes back only every 16 s", async () => {
   const user = "patient-older";
   await planned(user, user);
   await grown(user, 1);
+  const now = performance.now.bind(performance);
+  const first = now();
   await look(user);
   await grown(user, 2_000_000);
-  const now = performance.now.bind(performance);
-  const clock = vi.spyOn(performance, "now").mockImplementation(() => now() + 16_000);
+  const since = now() - first;
+  const clock = vi.spyOn(performance, "now").mockImplementation(() => now() + 16_000 - since);
   const asked = () => told.some(([name, e]) => name === "rec:crowded" && (e as { id: string }).id === user);
   expect(asked()).toBe(false);
   await look(user);
   clock.mockRestore();
-  expect(asked()).toBe(true);
+  await vi.waitUntil(asked, PATIENT);
   await host.call("rec:stop", user);
 });
 
@@ -437,7 +446,7 @@ test("the second of two programmes in a row has its beginning too", async () => 
 describe.concurrent("recordings that have nothing to do with each other", () => {
   test("a channel goes on over cuts of the provider without a lost or repeated picture", async () => {
     // However long a busy machine takes to be back.
-    const user = "cut-past20";
+    const user = "cut-past20-speed2";
     const { ok, file } = await start({ id: "cut", url: channel(user), name: "La Une : HD/1", ms: 60_000 });
     expect(ok).toBe(true);
     expect(file).toMatch(/\/La Une HD 1 \d{4}-\d\d-\d\d \d\dh\d\d\.ts$/);
@@ -470,6 +479,9 @@ describe.concurrent("recordings that have nothing to do with each other", () => 
     // Another one reads a list, and asks all the time.
     const list = encodeURIComponent(`${provider.url}/live/${user}/demo/${archive}.m3u8`);
     const reading = setInterval(() => void host.load(`/relay?u=${list}&of=${list}`), 700);
+    // And one zaps.
+    let at = live;
+    const zapping = setInterval(() => look(user, ++at, true, AbortSignal.timeout(900)).catch(() => {}), 1000);
     await provider.fail({ how: "thin", rate: 10_000, user, path: "/movie/" });
     await provider.fail({ how: "cut", ms: 5000, user, path: `/${live}.ts` });
     await start({ id: `dl-${user}`, url: film(user), name: user, vod: true });
@@ -477,6 +489,7 @@ describe.concurrent("recordings that have nothing to do with each other", () => 
     const tries = async () => (await provider.asked(user)).filter((a) => a.stream === `${live}`).length;
     await vi.waitUntil(async () => (await tries()) > 6, PATIENT);
     clearInterval(reading);
+    clearInterval(zapping);
     const all = (await host.call("rec:list")) as RunningRecording[];
     for (const id of [...ids, `dl-${user}`]) {
       const { waits, lacks } = all.find((r) => r.id === id)!;
@@ -815,17 +828,19 @@ describe.concurrent("recordings that have nothing to do with each other", () => 
 
   const KINDS = ["refuses", "older"];
 
-  test.each([...KINDS, "refuses-full509", "refuses-full503"])(
+  test.each([...KINDS, "older-slow", "older-slow-allows2", "refuses-full509", "refuses-full503"])(
     "a planned recording asks viewers for the connection that it lacks (%s)",
     async (kind) => {
       const user = `viewer-${kind}`;
+      if (kind.includes("slow")) await provider.fail({ how: "slow", ms: 2000, user, path: "/live/" });
       const asked = () =>
         told.some(([name, e]) => name === "rec:crowded" && (e as { of: string }).of.endsWith(` ${user}`));
-      const viewer = watch(user);
-      await vi.waitUntil(() => provider.open(user), PATIENT);
+      const { live, archive } = provider.samples;
+      const viewers = (kind.endsWith("allows2") ? [live, archive] : [live]).map((id) => watch(user, id));
+      await vi.waitUntil(async () => (await provider.open(user)) === viewers.length, PATIENT);
       await planned(user, user);
       await vi.waitUntil(asked, PATIENT);
-      const times = await viewer.leave();
+      const times = (await Promise.all(viewers.map((viewer) => viewer.leave()))).reduce((a, b) => a + b);
       await grown(user, 1_000_000);
       // It pauses longer after each try.
       const streams = (await provider.asked(user)).filter(({ stream }) => stream);
@@ -833,6 +848,17 @@ describe.concurrent("recordings that have nothing to do with each other", () => 
       await host.call("rec:stop", user);
     },
   );
+
+  test("two windows hear that they cut each other off, also where streams take their time", async () => {
+    const user = "windows-older";
+    const { live, archive } = provider.samples;
+    await provider.fail({ how: "slow", ms: 2000, user, path: "/live/" });
+    const windows = [live, archive].map((id) => watch(user, id));
+    const heard = () =>
+      told.some(([name, e]) => name === "watch:rivals" && (e as { of: string }).of.endsWith(` ${user}`));
+    await vi.waitUntil(heard, PATIENT);
+    for (const { leave } of windows) await leave();
+  });
 
   test.each(KINDS)(
     "of two recordings on one connection the later one waits, but not for margins (%s)",

@@ -125,9 +125,10 @@ export const room: MakeRoom = (host) => ({
           const begins = q.get("for") || req.headers.range;
           const list = q.get("of");
           if (begins) host.giveWay?.();
-          if (begins || list) watch(list ?? url, gone.signal);
-          const broken = begins ? contend(host, url) : undefined;
-          const given = takeKept(url) ?? (await host.ask(url, how));
+          const asking = Promise.resolve(takeKept(url) ?? host.ask(url, how));
+          if (begins || list) watch(list ?? url, gone.signal, asking);
+          const broken = begins ? contend(host, url, asking) : undefined;
+          const given = await asking;
           if (!own && given.status >= 400) noteRefused(url, given.status);
           else noteServed(url);
           const player = given.status < 300 && q.get("for");

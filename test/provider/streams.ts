@@ -246,10 +246,12 @@ export async function film(call: Call, _user: string, password: string, id: stri
   const { stock } = profile(call.house, call.asked.user);
   const i = Number(id) - (Number(id) >= FIRST.episode ? FIRST.episode : FIRST.films);
   if (!(i >= 0) || (Number(id) < FIRST.episode && i >= stock.sizes.films)) return refuse(call, 404);
-  const how = call.trouble?.how;
+  const { trouble } = call;
+  const how = trouble?.how;
   const kind: FilmKind = how === "freeze" ? "still" : how === "mute" ? "multi" : filmKind(Number(id));
   const made = await call.house.media.film(kind);
   if (!call.house.enter(call, id, true)) return;
+  if (trouble?.how === "late") await new Promise((done) => setTimeout(done, trouble.ms));
   const size = "file" in made ? statSync(made.file).size : made.data.length;
   await ranged(
     call,

@@ -102,6 +102,8 @@ export type Trouble =
   | { how: "whole" }
   /** A film comes at so many bytes a second, after its beginning. */
   | { how: "thin"; rate: number }
+  /** A film takes its connection at once, and comes after `ms`. */
+  | { how: "late"; ms: number }
   /** A stream ends after `ms`, as if it were complete. */
   | { how: "cut"; ms: number }
   /** After `ms` a stream stays open and sends nothing more. */

@@ -34,8 +34,8 @@ export interface ChannelOptions {
   host: Host;
   intake: () => Promise<Intake>;
   tape: Tape;
-  /** ffmpeg is about to ask the provider, for which it doesn't go through `host`. */
-  asks(): undefined;
+  /** ffmpeg asks the provider, for which it doesn't go through `host`. */
+  asks(answer: Promise<unknown>): undefined;
   /** The address to ask now. */
   address(signal: AbortSignal): Promise<string>;
   /** So many ms of the stream are missing; fewer than was thought, below 0. */
@@ -96,7 +96,7 @@ export function makeChannel({
 
   /** ffmpeg reads the list of all versions, and takes the best one with every sound that belongs to it. */
   async function together(url: string, best: number, signal: AbortSignal): Promise<boolean> {
-    const source = (await intake()).open(url, asks);
+    const source = (await intake()).open(url, (_, answer) => asks(answer));
     await tape.write(...splicer.cut(false));
     const maps = best < 0 ? ["0:v?", "0:a?"] : [`0:p:${best}:v?`, `0:p:${best}:a?`];
     const args = [

@@ -85,12 +85,13 @@ export function makeJobs({ host, library, memory, clock, running, tell, warn, re
   function sourceOf(job: Job): Source {
     const { tape, begun, lost: idle } = job;
     const { version } = begun;
-    const asks = (): undefined => {
-      noteAsked(job, ...job.accounts);
+    const asks = (answer: Promise<unknown>): undefined => {
+      noteAsked(job, answer, ...job.accounts);
     };
     const ask: Host["ask"] = (url, how) => {
-      asks();
-      return host.ask(url, how);
+      const answer = host.ask(url, how);
+      asks(answer);
+      return answer;
     };
     const address = async (signal: AbortSignal) => {
       const url = await resolve(begun.url, signal);
@@ -255,7 +256,7 @@ export function makeJobs({ host, library, memory, clock, running, tell, warn, re
       await tape.close();
       if (!clock.over(0)) {
         // To close it counts as something that came.
-        await utimes(begun.file, came / 1000, came / 1000);
+        await utimes(begun.file, came / 1000, came / 1000).catch(() => {});
         return void unsure.push(begun);
       }
       const missing = begun.planned ? begun.until - Date.now() + away : 0;

@@ -3,7 +3,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { causeOf, withStop } from "../../../web/js/lib/refusals";
 import { explain } from "../../files";
 import { askFolder, SILENT } from "../../keeper";
-import { reason } from "../../net";
+import { causeOfError, reason } from "../../net";
 import type { Host } from "../../room";
 import { lacksConnection } from "./account";
 import type { Job, Source, Warn } from "./job";
@@ -22,6 +22,8 @@ const GIVE_UP = 15 * 60_000;
 const SILENCE = 15_000;
 /** Who had a connection for so long didn't lack it any more. */
 const STEADY = 10_000;
+/** A server that breaks off sooner doesn't want to answer. Later, somebody else may have taken the connection. */
+const AT_ONCE = 250;
 
 /** The trouble is with the disk, and not with the provider. */
 function ofDisk(e: unknown): boolean {
@@ -48,8 +50,8 @@ interface Around {
 
 /**
  * What ended a connection. On the disk's side: it takes no "large" files, is "full", or doesn't answer. On the provider's
- * side: the account has no connection left ("crowded") or refuses the title ("denied"), the stream broke off ("cut") or
- * came to its own end, or none came at all ("away").
+ * side: the account has no connection left ("crowded") or refuses the title ("denied"), the stream broke off, maybe before
+ * anything came ("cut"), or came to its own end, or there was none ("away").
  */
 type Trouble = "large" | "full" | "disk" | "crowded" | "denied" | "cut" | "ended" | "away";
 
@@ -61,12 +63,14 @@ interface Failure {
   grew: boolean;
 }
 
-function troubleOf(why: unknown, came: "nothing" | "some" | "all"): Trouble {
+/** `since`: when the provider was asked. */
+function troubleOf(why: unknown, came: "nothing" | "some" | "all", since: number): Trouble {
   if ((why as NodeJS.ErrnoException).code === "EFBIG") return "large";
   if (isFull(why)) return "full";
   if (ofDisk(why)) return "disk";
   if (isDenied(why)) return "denied";
-  if (came === "nothing" || why instanceof Refusal) return "away";
+  const isTaken = causeOfError(why) === "cut" && performance.now() - since > AT_ONCE;
+  if ((came === "nothing" && !isTaken) || why instanceof Refusal) return "away";
   return came === "all" ? "ended" : "cut";
 }
 
@@ -80,12 +84,14 @@ async function tryOnce(
   const { tape, begun } = job;
   job.pause = new AbortController();
   const turn = AbortSignal.any([job.stop.signal, job.pause.signal]);
-  const [since, before] = [performance.now(), tape.size];
+  const before = tape.size;
+  let since = performance.now();
   let came: Parameters<typeof troubleOf>[1] = "nothing";
   let why: unknown;
   try {
     const dir = dirname(tape.file);
     await askFolder(dir, () => spare(dir));
+    since = performance.now();
     const isComplete = await source.receive(turn, () => {
       came = "some";
       job.metAt = performance.now();
@@ -99,7 +105,12 @@ async function tryOnce(
   }
   const isCrowded = await lacksConnection(why, host, begun.url, turn);
   if (turn.aborted) return;
-  return { trouble: isCrowded ? "crowded" : troubleOf(why, came), why, since, grew: tape.size > before };
+  return {
+    trouble: isCrowded ? "crowded" : troubleOf(why, came, since),
+    why,
+    since,
+    grew: tape.size > before,
+  };
 }
 
 /**
@@ -200,8 +211,12 @@ export async function receive(
     }
 
     const { trouble, why, since, grew } = failure;
-    met(why);
-    if (!job.accepted) break;
+    // Whoever took the connection from a download may do so again. Then it rests, and hasn't failed.
+    const isFirst = trouble === "cut" && !failures;
+    if (!job.accepted && !isFirst) {
+      met(why);
+      break;
+    }
     if (grew) failures = 0;
     if (tape.at - since > WELL) warned.clear();
     const cause = refused(why, dirname(tape.file));

@@ -59,7 +59,7 @@ export function makeTurns({ host, memory, clock, running, warn }: Around) {
         ?.beside.get(job);
       if (times.some((at) => at > metAt && now - at > DROP))
         job.beside.set(who, Math.min(SURE, outlasted + 1));
-      else if (now - times.at(-1)! > DROP) continue;
+      else if (times.every((at) => now - at > DROP)) continue;
       else if (outlasted) job.beside.set(who, outlasted - 1);
       else if (!theirs) by.push(who);
     }

@@ -41,7 +41,7 @@ interface Reading extends Source {
   /** The addresses that ffmpeg may ask for, by short names: it cuts long ones. */
   names: Map<string, string>;
   /** Called with each request to the provider, which lasts until `gone`. The answer is called when that breaks off. */
-  asks(gone: AbortSignal): (() => void) | undefined;
+  asks(gone: AbortSignal, answer: Promise<unknown>): (() => void) | undefined;
   /** Settled while ffmpeg may read. */
   free: Promise<void>;
 }
@@ -59,9 +59,9 @@ const NAMES = 50_000;
  */
 export async function openIntake(host: Host) {
   const sources = new Map<string, Reading>();
-  const watched = (url: string) => (gone: AbortSignal) => {
-    watch(url, gone);
-    return contend(host, url);
+  const watched = (url: string) => (gone: AbortSignal, answer: Promise<unknown>) => {
+    watch(url, gone, answer);
+    return contend(host, url, answer);
   };
 
   const server = createServer((req, res) => {
@@ -98,9 +98,10 @@ export async function openIntake(host: Host) {
     await source.free;
     if (gone.signal.aborted) return;
     source.broken = true;
-    const broken = source.asks(gone.signal);
     const how = { headers: { range: req.headers.range }, signal: gone.signal, silence: 0 };
-    const answer = await host.ask(url, how).catch((e) => {
+    const asking = host.ask(url, how);
+    const broken = source.asks(gone.signal, asking);
+    const answer = await asking.catch((e) => {
       if (gone.signal.aborted) throw e;
       source.why = causeOfError(e) ?? "unreached";
       noteRefused(url, 0, source.why);
