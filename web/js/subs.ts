@@ -314,7 +314,7 @@ async function online(anchor?: Element): Promise<void> {
   const key = searchKey();
   if (!key)
     return toast(
-      "Collez d'abord votre clé API OpenSubtitles dans Réglages › Lecture (gratuite sur opensubtitles.com)",
+      "Collez d'abord votre clé API OpenSubtitles dans Réglages › Lecture, avancé (gratuite sur opensubtitles.com)",
       "warn",
       { ms: 8000 },
     );

@@ -669,9 +669,9 @@ export default [
   ["Sous-titres chargés : {1}", "Subtitles loaded: {1}", "Ondertitels geladen: {1}"],
   ["Fichier illisible", "This file can't be read", "Dit bestand is onleesbaar"],
   [
-    "Collez d'abord votre clé API OpenSubtitles dans Réglages › Lecture (gratuite sur opensubtitles.com)",
-    "First paste your OpenSubtitles API key in Settings › Playback (free at opensubtitles.com)",
-    "Plak eerst uw API-sleutel van OpenSubtitles in Instellingen › Afspelen (gratis op opensubtitles.com)",
+    "Collez d'abord votre clé API OpenSubtitles dans Réglages › Lecture, avancé (gratuite sur opensubtitles.com)",
+    "First paste your OpenSubtitles API key in Settings › Playback, advanced (free at opensubtitles.com)",
+    "Plak eerst uw API-sleutel van OpenSubtitles in Instellingen › Afspelen, geavanceerd (gratis op opensubtitles.com)",
   ],
   ["Recherche des sous-titres…", "Searching for subtitles…", "Ondertitels zoeken…"],
   [

@@ -39,7 +39,10 @@ test("the search asks for season and episode, not the year, and keeps 30 results
   expect(asked[0]?.[1]).toMatch(
     /\/subtitles\?query=Dark&languages=fr&order_by=download_count&season_number=0&episode_number=5$/,
   );
-  expect(asked[0]?.[2]).toMatchObject({ "Api-Key": "clé" });
+  expect(asked[0]?.[2]).toMatchObject({
+    "Api-Key": "clé",
+    "User-Agent": expect.stringMatching(/^VynTV v\d/),
+  });
 });
 
 test("a download follows the link without the key", async () => {

@@ -53,6 +53,10 @@ async function ask<T>(answer: ReturnType<SubtitleRequest>): Promise<T> {
   }
 }
 
+/** The application, as the service wants to know it. Whoever comes as a browser is refused. */
+const tag = "VynTV v1.0.0";
+const asking = (key: string) => ({ "Api-Key": key, Accept: "application/json", "User-Agent": tag });
+
 interface Found {
   data?: {
     attributes?: {
@@ -81,8 +85,7 @@ export async function search(
   if (q.season !== undefined) params.set("season_number", String(q.season));
   if (q.episode !== undefined) params.set("episode_number", String(q.episode));
   if (q.year && q.season === undefined) params.set("year", String(q.year));
-  const headers = { "Api-Key": key, Accept: "application/json" };
-  const { data } = await ask<Found>(req("GET", `${service.api}/subtitles?${params}`, headers));
+  const { data } = await ask<Found>(req("GET", `${service.api}/subtitles?${params}`, asking(key)));
   return (data ?? [])
     .flatMap(({ attributes: a }) => {
       const file = a?.files?.[0];
@@ -102,7 +105,7 @@ export async function search(
 
 /** The text of a subtitle file, as SRT. Rejects with a sentence for the user. */
 export async function download(req: SubtitleRequest, key: string, fileId: number): Promise<string> {
-  const headers = { "Api-Key": key, Accept: "application/json", "Content-Type": "application/json" };
+  const headers = { ...asking(key), "Content-Type": "application/json" };
   const body = JSON.stringify({ file_id: fileId, sub_format: "srt" });
   const { link } = await ask<{ link?: string }>(req("POST", `${service.api}/download`, headers, body));
   if (!link) throw new Error("téléchargement refusé par OpenSubtitles");
