@@ -115,7 +115,7 @@ function onState({ s, msg }: PlayerSignals["state"]): void {
 
 function notePlace(): void {
   const t = Math.floor(player.time());
-  if (player.live || t <= 5) return;
+  if (player.live || player.item?.endless || t <= 5) return;
   store(PLACE, JSON.stringify({ id: item.id, t, d: player.duration(), at: Date.now() }));
   // A reload goes on from here.
   history.replaceState({ ...item, pos: t }, "", location.pathname);

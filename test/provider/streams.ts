@@ -150,11 +150,12 @@ export function timeshift(
 }
 
 async function archive(call: Call, id: string, start: number, seconds: number, ext: string) {
-  const { stock } = profile(call.house, call.asked.user);
+  const { stock, words } = profile(call.house, call.asked.user);
   const i = Number(id) - FIRST.live;
   const days = i >= 0 && i < stock.sizes.live ? stock.channel(i).archive : 0;
   const age = Date.now() - start;
   if (age < 0 || age > (days + 1) * 86_400_000 || !days) return refuse(call, 404);
+  if (ext === "m3u8" && words.has("unlisted")) return refuse(call, 404);
   if (!call.house.enter(call, id, true)) return;
   const loop = await call.house.media.live("plain");
   const count = Math.ceil(seconds / loop.part);

@@ -42,7 +42,7 @@ export interface ProviderInfo {
    * Any user name is an account; the password is always the same but for one. The words of the name, cut at "-", say what the
    * account is like: refused, expired, banned, disabled, trial, one, allows<number> (connections), empty, objects (lists come as objects),
    * untold (it doesn't say how many connections it allows), older (where there are too many, the older stream is dropped
-   * and not the newer one refused), full<number> (the status with which the newer one is refused, 458 without it), signs (its password is "de#mo/1?%"), extgrp (its playlist has categories on lines of their own), stamps (and dates in the addresses of its archives), s<number> (entries), days<number> (until its end), forever, speed<number> (seconds of its channels that pass in one), past<number> (seconds of them that come at once), shift<minutes> (its XMLTV guide is wrong by that
+   * and not the newer one refused), full<number> (the status with which the newer one is refused, 458 without it), signs (its password is "de#mo/1?%"), extgrp (its playlist has categories on lines of their own), stamps (and dates in the addresses of its archives), cinema (its playlist ends with a channel in "Cinéma"), unlisted (its archives have no .m3u8), s<number> (entries), days<number> (until its end), forever, speed<number> (seconds of its channels that pass in one), past<number> (seconds of them that come at once), shift<minutes> (its XMLTV guide is wrong by that
    * much). Other words make it unique.
    */
   account: Account;

@@ -188,11 +188,14 @@ export function m3u(call: Call): unknown {
   const guide = `${h}/guide.xml.gz${size && `?n=${n}`}`;
   const output = q.get("output")?.replace("hls", "m3u8");
   const [extgrp, stamps] = ["extgrp", "stamps"].map((word) => who.words.has(word));
-  return flow(
-    call,
-    playlist(n, { account: { h, u, p: encodeURIComponent(passwordOf(u)) }, guide, output, extgrp, stamps }),
-    "audio/x-mpegurl",
-  );
+  const account = { h, u, p: encodeURIComponent(passwordOf(u)) };
+  function* blocks() {
+    yield* playlist(n, { account, guide, output, extgrp, stamps });
+    // Neither its address nor its category says that it is a channel.
+    if (who.words.has("cinema"))
+      yield `#EXTINF:-1 group-title="Cinéma",Ciné Nuit\n${h}/flux/${u}/${FIRST.live + 1}/mono.m3u8\n`;
+  }
+  return flow(call, blocks(), "audio/x-mpegurl");
 }
 
 /** The guide of an account, of a playlist with `n` entries, or of `c` channels with `p` programmes. */

@@ -57,6 +57,13 @@ test("one end is told for each title that is left, none for one that is replaced
   expect(tv.open()).toBe(false);
 });
 
+test("a channel among the films of a playlist starts where it is now, and tells no place", async () => {
+  play(film({ url: channel().url.replace(/ts$/, "m3u8") }), { pos: 300 });
+  await until("perf");
+  tv.back(false);
+  expect(kinds()).toEqual(["endless", "closed"]);
+});
+
 test("a previewed channel goes on over the whole screen and back, on one connection", async () => {
   preview(channel());
   await soon(() => on.previews.includes("playing"));

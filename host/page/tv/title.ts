@@ -177,6 +177,7 @@ function picture(t: Title): void {
 
 function position({ item, seen }: Title): void {
   if (item.live || !seen) return;
+  if (player.item?.endless) return tell({ t: "endless", url: item.url });
   tell({
     t: "pos",
     url: item.url,
@@ -223,14 +224,16 @@ export type Phase =
   /** The browser starts nothing by itself: it wants a key first. */
   | "asks";
 
-export function phaseOf({ paused, dark }: Title): Phase {
+export function phaseOf({ item, paused, dark }: Title): Phase {
   const { v, state } = player;
   if (jobs.has("zap")) return "loads";
   if (state === "error") return "error";
   if (paused) return "paused";
   if (v.paused && !v.ended && !globalThis.__vynHidden && v.readyState > 2) return "asks";
   if (!dark) return "plays";
-  return state === "reconnecting" || performance.now() - dark > PATIENCE ? "waits" : "loads";
+  // Who steps through a film has it start anew each time.
+  const waits = performance.now() - dark > PATIENCE && (item.live || Date.now() - player.seekAt > PATIENCE);
+  return state === "reconnecting" || waits ? "waits" : "loads";
 }
 
 /** A pause, not the buffer, keeps the viewer behind the newest picture. */

@@ -37,10 +37,10 @@ export async function popOut(): Promise<void> {
   if (!open || !cur || !item) return;
   const { live, name } = item;
   const pos = live ? 0 : Math.floor(player.time());
-  const source = item.relay ? outsideUrl() : item.url;
+  const source = outsideUrl();
   const of = accountOf(source);
   try {
-    const url = await resolved(item.url);
+    const url = await resolved(player.curUrl());
     const own = item.relay && { own: await resolved(source) };
     // A portal takes its time to answer: the user may have chosen something else.
     if (player.item !== item) return;

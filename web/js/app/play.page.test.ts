@@ -186,6 +186,26 @@ test("an episode detached by an earlier page is where that window left it, unles
   expect(await left(200, 6000)).toMatchObject({ t: 90 });
 });
 
+test("a replay is detached as it plays: from its second address, under the name that it has here", async () => {
+  const popout = vi.fn(async () => true);
+  vi.stubGlobal("appx", { popout });
+  const [url, alt] = ["http://tv/timeshift/1.m3u8", "http://tv/timeshift/1.ts"];
+  await play({ ...film, id: "x3@1", url, alt, name: "Deux HD – Midi News", replay: true });
+  player.altIdx = 1;
+  await popOut();
+  player.altIdx = 0;
+  expect(popout).toHaveBeenCalledWith(expect.objectContaining({ url: alt, name: "Deux HD – Midi News" }));
+  vi.unstubAllGlobals();
+});
+
+test("what turns out to be a channel among the films keeps no place", async () => {
+  S.pos[FILM] = { t: 300, d: 0, at: 1 };
+  await play(film);
+  player.item!.endless = true;
+  stopAll();
+  expect([S.pos, S.posDel]).toEqual([{}, { [FILM]: expect.any(Number) }]);
+});
+
 test("whoever zaps before a portal has told the other window's addresses keeps what he chose", async () => {
   const popout = vi.fn(async () => true);
   vi.stubGlobal("appx", { popout });

@@ -13,6 +13,7 @@ import { leave } from "../page/focus";
 import type { PlayerSignals } from "../player";
 import { addHist, getPos, getTrk, opt, S, saveNow, setOpts, setPos, watchedAt } from "../store";
 import * as Subs from "../subs";
+import { forgetPos } from "../sync";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { EpisodeContext } from "../types/ctx";
 import type { PlayItem } from "../types/playback";
@@ -406,8 +407,11 @@ export function savePos(now = false): void {
   const url = vodUrl();
   const t = player.time();
   const d = player.duration() || getPos(url)?.d || 0;
+  const { endless } = player.item ?? {};
+  if (endless && isHis() && Object.hasOwn(S.pos, url)) forgetPos([url]);
   // At the end of a converted title the clock runs past it.
-  if (url && isHis() && opt("rememberPos") && t > 5) setPos(url, Math.min(t, d || t), d, seriesOf(url));
+  if (url && isHis() && opt("rememberPos") && t > 5 && !endless)
+    setPos(url, Math.min(t, d || t), d, seriesOf(url));
   if (now) saveNow();
 }
 

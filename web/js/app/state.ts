@@ -76,9 +76,10 @@ export const SORTS = { o: "Fournisseur", n: "Récents", a: "A → Z", z: "Z → 
 
 export { isLive };
 
-/** Display name: the user's own, else the provider's, cleaned when the option says so. */
+/** Display name: the user's own, else the provider's, cleaned when the option says so. That of a replay was made here. */
 export const name = (c: CatalogItem): string =>
-  (Object.hasOwn(S.ren, c.id) && S.ren[c.id]) || (opt("cleanNames") ? cleanName(c.name) : c.name);
+  (Object.hasOwn(S.ren, c.id) && S.ren[c.id]) ||
+  (opt("cleanNames") && !c.replay ? cleanName(c.name) : c.name);
 
 /** What a resume point tells of an episode's series. The context may have moved on to the next one already. */
 export function seriesOf(url: string, { epCtx }: Pick<typeof st, "epCtx"> = st): ResumePoint["m"] {

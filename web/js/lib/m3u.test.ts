@@ -100,6 +100,20 @@ test("the type follows address and category, also where entries resemble each ot
   expect(parseM3U(text).map((c) => c.type)).toEqual(rows.map((row) => row[2]));
 });
 
+test("whose own line offers its past is a channel in any category, and goes by the key that it had as a film", () => {
+  const rows = [
+    ['catchup="shift"', "http://h.test/a/mono.m3u8", "live"],
+    ["", "http://h.test/b/mono.m3u8", "film"],
+    ['tvg-rec="0"', "http://h.test/c/mono.m3u8", "film"],
+    ['catchup="shift"', "http://h.test/movie/u/p/1", "film"],
+    ['catchup="shift"', "http://h.test/d.mp4?t=1", "film"],
+  ];
+  const entry = ([own, url]: string[]) => `#EXTINF:-1 tvg-id="a" group-title="Cinéma" ${own},A\n${url}`;
+  const list = parseM3U(`#EXTM3U catchup-days="3"\n${rows.map(entry).join("\n")}`);
+  expect(list.map((c) => c.type)).toEqual(rows.map((row) => row[2]));
+  expect(list[0]!._k).toBe(`U|${rows[0]![1]}`);
+});
+
 test("every id is the first free one of its entry, in a list long enough for hashes to meet", () => {
   const rows = Array.from({ length: 200_000 }, (_, i) => [
     `http://h.test/${i % 150_000}`,

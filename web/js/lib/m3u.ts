@@ -235,6 +235,9 @@ function readEntry(r: Reading, at: number, to: number): CatalogItem {
 /** Headers that some lists write behind an address, for the players that send them: "|User-Agent=VLC". */
 const HEADERS = /\|[\w-]+=.*$/;
 
+/** Addresses that are those of films and episodes, whatever their lists say of them. */
+const VOD = /\/(?:movie|series)\/|\.(?:mkv|mp4|avi|mov)(?:\?|$)/i;
+
 /**
  * Cuts from an entry what nobody can use. Its id is made of the whole, and so is what devices remember of it, here and
  * in the user's account.
@@ -278,6 +281,11 @@ function add(r: Reading, item: CatalogItem, at: number, to: number): void {
     shorten(item, url);
   const offer = (cu || header) && cuInfo(cu ?? {}, header ?? {});
   if (!offer) return;
+  // Whatever its category: films have no past. Other devices know it by the key that it had as one.
+  if (type !== "live" && cu && cuInfo(cu, {}) && !VOD.test(url)) {
+    item._k ??= portableKey(item);
+    item.type = "live";
+  }
   item.cu = offer;
   item.arch = 1;
   item.ad = offer.days;

@@ -292,6 +292,7 @@ export class Player {
 
   seek(t: number): void {
     if (!this.item || this.live || Number.isNaN(t)) return;
+    this.seekAt = Date.now();
     const d = this.duration();
     t = Math.max(0, d ? Math.min(t, d - 1) : t);
     // Still starting: it starts there instead.

@@ -250,7 +250,20 @@ function hls(p: Player, url: string, pos: number): void {
     if (picture && /codec/i.test(details) && convertPicture(p)) return;
     p.recover(type === Hls!.ErrorTypes.MEDIA_ERROR ? "media" : "network");
   });
-  if (!item.live) startAt(p, pos);
+  if (!item.live) {
+    startAt(p, pos);
+    let first: number | undefined;
+    player.on(on.LEVEL_LOADED, (_, { details }) => {
+      if (!details.live) return;
+      first ??= details.startSN;
+      const isBeyond = pos > details.edge;
+      // The list of a programme that is still on grows, and keeps its beginning.
+      if (isBeyond || details.startSN > first) item.endless = true;
+      if (!isBeyond) return;
+      p._at = 0;
+      p._reload();
+    });
+  }
   player.attachMedia(p.v);
   player.loadSource(url);
   // At once, not when the playlist is there: the watchdog takes a paused element for the user's wish.

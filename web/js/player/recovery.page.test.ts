@@ -33,6 +33,47 @@ describe.concurrent("the picture comes back by itself", () => {
     },
   );
 
+  test("a replay whose provider gives no .m3u8 plays from its other address", async ({ on }) => {
+    const { p, user, replay, picture, told } = on;
+    const url = replay().replaceAll(user, `${user}-unlisted`);
+    p.load(item(url, { alt: url.replace(/m3u8$/, "ts") }));
+    await picture();
+    expect(told("recover")).toEqual(["network"]);
+  });
+
+  test("a channel that a playlist has among its films plays where it is now, and has no place to keep", async ({
+    on,
+  }) => {
+    const { p, live, picture } = on;
+    p.load(item(live(samples.live, ".m3u8"), { type: "film", live: false }), { pos: 300 });
+    await picture();
+    expect([p.time() < 300, p.item?.endless]).toEqual([true, true]);
+  });
+
+  test("no failure is told to who steps through a film that the host begins anew each time", async ({
+    on,
+  }) => {
+    const { p, user, film, told } = on;
+    const info = { ok: true, dur: 600, audio: [], subs: [], hdr: false };
+    await control.fail({ how: "silence", user });
+    p._txSrc = () => {
+      p.v.src = `${film()}?${p.tx!.t}`;
+      void p.v.play().catch(() => {});
+    };
+    Object.assign(p, {
+      item: item(film()),
+      mode: "tx",
+      tx: { url: film(), info, t: 0, off: 0, ai: 0, vt: 0 },
+    });
+    p._watch();
+    // The next step comes before the picture, for longer than a stall may last.
+    for (let n = 0; n < 18; n++) {
+      p.step(10);
+      await sleep(500);
+    }
+    expect(told("recover")).toEqual([]);
+  });
+
   test("a film that isn't there is asked for twice at most, whatever channels do", async ({ on }) => {
     const { p, user, film } = on;
     await control.fail({ how: "refuse", status: 410, user });

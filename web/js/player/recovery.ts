@@ -246,8 +246,10 @@ function format(url: string): PlaybackFailure["fmt"] {
 const unavailable = ({ lastErr }: Player) =>
   lastErr ? `Flux indisponible : ${lastErr}` : "Flux indisponible";
 
-const nextAddress = (p: Player) => (p.backups || opt("useAlt")) && p._nextAlt();
-const hasBackup = (p: Player) => (p.backups || opt("useAlt")) && p.altIdx + 1 < p.urls().length;
+/** The option is about other versions of a channel. A replay's other address has the same. */
+const usesOthers = (p: Player) => p.backups || !p.live || opt("useAlt");
+const nextAddress = (p: Player) => usesOthers(p) && p._nextAlt();
+const hasBackup = (p: Player) => usesOthers(p) && p.altIdx + 1 < p.urls().length;
 
 function toBackup(p: Player): boolean {
   if (!nextAddress(p)) return false;

@@ -79,6 +79,8 @@ export interface LoadedItem extends PlayItem {
   hevc?: boolean;
   /** A seek was already tried twice. */
   sk?: boolean;
+  /** Filed as a film, it is a channel: its list lets go of what has passed, and no place in it can be kept. */
+  endless?: boolean;
 }
 
 interface ElementTrack {

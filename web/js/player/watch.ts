@@ -35,8 +35,10 @@ function paceOf(p: Player, seen: Seen, now: number): Pace {
   const { v, item, state } = p;
   if (now - seen.at > 12_000) return "slept";
   if (state === "error" && p.recovery !== "elsewhere") return "over";
+  // For each seek the host's engine begins a stream of its own.
+  const begins = p.mode === "tx" && v.readyState < 3;
   // A seek to where nothing comes would last for ever.
-  const seeks = v.seeking && now - p.seekAt < (p.live ? 2000 : 5000);
+  const seeks = (v.seeking || begins) && now - p.seekAt < (p.live ? 2000 : 5000);
   if (v.paused || v.ended || seeks) return "rests";
 
   const fed = !shown(p) || (state !== "playing" && state !== "buffering");

@@ -22,7 +22,7 @@ export interface CatchupInfo {
 
 /**
  * One live channel, film or series, whatever its source. Names beginning with "_" are worked out here. `_og`, `_was` and the
- * `_k` of a cut entry can't be made again.
+ * `_k` of an entry that was cut, or taken for a film, can't be made again.
  */
 export interface CatalogItem {
   id: ItemId;

@@ -134,6 +134,8 @@ export type PlayerEvent =
   | { t: "cut"; why?: string; id?: ItemId }
   | { t: "opt"; k: string; v: unknown }
   | { t: "pos"; url: string; pos: number; dur: number }
+  /** What was taken for a film is a channel: there is no place in it to come back to. */
+  | { t: "endless"; url: string }
   | { t: "zap"; id: ItemId }
   | { t: "num"; n: number | string }
   | { t: "next" }

@@ -30,6 +30,7 @@ import {
   opt,
   pastOf,
   refreshSource,
+  S,
   saveNow,
   setOpt,
   setPos,
@@ -40,6 +41,7 @@ import {
 import { curId } from "../profiles";
 import { hasRoom, heldWith, isShared, programmeActs, recordedWith } from "../rec";
 import { say } from "../say";
+import { forgetPos } from "../sync";
 import { keyed, toast } from "../ui";
 import { following, isMoved, redate, zapped } from "./play";
 import { current, wholeList } from "./shell";
@@ -159,6 +161,9 @@ const onEvent = onPlayer({
     const p = playing();
     setPos(url, t, d, seriesOf(p));
     if (p?.kind === "ep") redate(p.c);
+  },
+  endless({ url }) {
+    if (viewer === curId() && Object.hasOwn(S.pos, url)) forgetPos([url]);
   },
   zap({ id }) {
     // Its list is as old as the first channel: the lock may have closed, or bedtime begun.

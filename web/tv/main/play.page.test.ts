@@ -300,3 +300,12 @@ test("the player's events move a series on to its end, and each position belongs
   tell({ t: "closed" });
   expect(C.isPlaying()).toBe(false);
 });
+
+test("what turns out to be a channel among the films keeps no place", () => {
+  const url = "http://tv.test/flux/1.m3u8";
+  S.pos[url] = { t: 300, d: 0, at: 1 };
+  C.playVod({ ...channel(0), id: "c1", type: "film", url });
+  globalThis.__andPl!({ t: "endless", url });
+  globalThis.__andPl!({ t: "closed" });
+  expect(S.pos[url]).toBeUndefined();
+});

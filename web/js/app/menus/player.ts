@@ -6,9 +6,10 @@ import { $, speedText } from "../../util";
 import { later } from "../ctx";
 import { type MenuRow, openMenu } from "../menu";
 import { castMenu, screenshot, setMini } from "../outside";
+import { play } from "../play";
 import { sleepMenu } from "../sleep";
 import { isLive, st } from "../state";
-import { player, resync, setSpeed, V } from "../video";
+import { player, resync, setSpeed, togglePip, V } from "../video";
 
 /* The menus of the player's controls. Each hangs on the button that opened it. */
 
@@ -105,7 +106,12 @@ const sound = (value: "off" | "on" | "night" | "voice", label: string): MenuRow<
   },
 });
 
-/** A button that has no room on a small picture has its menu here. */
+/** Buttons that are away for another reason than too little room. */
+const useless = (id: string): boolean =>
+  (id === "csp" && player.live) ||
+  (id === "cpi" && (!!player.item?.radio || !document.pictureInPictureEnabled));
+
+/** A button that has no room on a small picture has its place here. */
 const crowded = (
   id: string,
   label: string,
@@ -114,7 +120,7 @@ const crowded = (
 ): MenuRow<Element> => ({
   when() {
     const button = $(`#${id}`);
-    return button && !button.hidden && !button.offsetParent && !(id === "csp" && player.live);
+    return button && !button.hidden && !button.offsetParent && !useless(id);
   },
   label,
   icon,
@@ -143,6 +149,8 @@ const MORE: readonly MenuRow<Element>[] = [
   crowded("cau", "Piste audio et synchronisation…", "phones", audioMenu),
   crowded("cq", "Qualité…", "gauge", qualityMenu),
   crowded("csp", "Vitesse…", "clock", speedMenu),
+  crowded("prv", "Chaîne précédente", "back", () => st.prevCh && void play(st.prevCh)),
+  crowded("cpi", "Image dans l'image", "pip", () => void togglePip()),
   { label: "Minuteur de veille…", icon: "moon", run: sleepMenu },
   { label: "Capture d'écran", icon: "camera", run: screenshot },
   { when: () => globalThis.appx?.mini, label: "Mini-lecteur", icon: "mini", run: () => setMini(true) },
