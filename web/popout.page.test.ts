@@ -3,7 +3,7 @@ import { read } from "../test/read";
 import type { HostEvents } from "./js/types/host";
 import { $, draw, html } from "./js/util";
 
-test("a planned recording that takes the connection is shown in exchange, and not even named to a child", async () => {
+test("a planned recording that takes the connection is shown in exchange, and not even named while the lock is closed", async () => {
   draw(
     document.body,
     html`<video id="v"></video><p id="msg"></p><b id="name"></b><button id="back"></button><button id="close"></button>
@@ -29,8 +29,12 @@ test("a planned recording that takes the connection is shown in exchange, and no
     return [read($("#msg")), $("#msg button") && read($("#msg button"))];
   };
   expect(yields()).toEqual([expect.stringContaining("« Nuit »"), "Regarder"]);
-  // The application says who watches.
-  new BroadcastChannel("vyn-detached").postMessage({ child: true });
+  // The application says that it closes, also under what is offered already.
+  new BroadcastChannel("vyn-detached").postMessage({ child: false, shut: true });
+  const { isShut } = await import("./js/detached");
+  await vi.waitUntil(isShut);
+  $("#msg button")!.click();
   const why = "Un enregistrement programmé a commencé : la lecture a été arrêtée (une seule connexion)";
-  await vi.waitFor(() => expect(yields()).toEqual([why, null]));
+  expect(read($("#msg"))).toBe(why);
+  expect(yields()).toEqual([why, null]);
 });

@@ -1,6 +1,6 @@
 import "./js/trust";
 import "./js/webfonts";
-import { answerFor, isForChild } from "./js/detached";
+import { answerFor, isShut } from "./js/detached";
 import { stoppedFor } from "./js/lib/recrules";
 import { relayOf } from "./js/lib/streams";
 import { isOver, Player, type PlayerSignals } from "./js/player";
@@ -77,15 +77,18 @@ function toOwn(why: Reason): void {
 
 /**
  * A recording has no other connection than that of this window, which can show it in exchange. Only the application knows
- * whether a child may see it.
+ * whether its channel is locked.
  */
 function yieldTo({ id, name, of, byHand }: HostEvents["rec:crowded"]): void {
   if (item.of !== of || !reads()) return;
   stop();
-  if (isForChild()) return say(stoppedFor("", byHand));
+  const unnamed = () => say(stoppedFor("", byHand));
+  if (isShut()) return unnamed();
   say(html`<span>${stoppedFor(name, byHand)}</span>
     <button type="button">Regarder</button>`);
   $("#msg button")!.onclick = () => {
+    // The lock may have closed since.
+    if (isShut()) return unnamed();
     const url = relayOf(location.origin, id);
     item = { ...item, id, name, url, own: "", live: true };
     $("#name")!.textContent = name;

@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { fillCatalogue } from "../common/catalogue";
 import { S } from "./store";
 
 /** What one page says, the others hear at once. */
@@ -24,8 +25,9 @@ test("a child's detached player ends when the application hasn't answered for te
 
   // The application.
   S.profiles = [{ ...S.profiles[0]!, kids: true }];
+  fillCatalogue({ lock: { closed: () => true } } as Parameters<typeof fillCatalogue>[0]);
   other.postMessage(beat);
-  expect(heard).toEqual([{ child: true }]);
+  expect(heard).toEqual([{ child: true, shut: true }]);
 
   // The player.
   const close = vi.fn();

@@ -1,4 +1,5 @@
-import { curProfile, mine, opt } from "./store";
+import { catalogue } from "../common/catalogue";
+import { curProfile, mine, opt, S } from "./store";
 import { sleep } from "./util";
 
 /* What the application and its detached player, each a page of its own, tell each other. */
@@ -20,6 +21,8 @@ interface Beat {
 interface Answer {
   /** A child watches. */
   child: boolean;
+  /** Protected things are hidden now. */
+  shut: boolean;
 }
 
 /** What the application wants of the player: to go, or to leave its connection to the application. */
@@ -32,6 +35,8 @@ const LEAVES = 600;
 let away = false;
 /** A child watches there, as the application said last. */
 let child = false;
+/** Protected things are hidden there, as it said too. */
+let shut = false;
 let heard = 0;
 let held = 0;
 let whose: string | undefined;
@@ -46,7 +51,8 @@ link.addEventListener("message", ({ data }: MessageEvent<Beat | Answer | Order>)
   whose = data.of;
   chosen = data.since;
   // Of several pages the one that writes what is remembered counts a child's minutes.
-  if (mine()) link.postMessage({ child: !!curProfile().kids } satisfies Answer);
+  if (mine())
+    link.postMessage({ child: !!curProfile().kids, shut: catalogue.lock.closed() } satisfies Answer);
 });
 
 /** The detached player has a picture. */
@@ -76,7 +82,7 @@ export function closeDetached(): void {
 export const pauseDetached = (): void => order("yield");
 
 /** For the detached player: protected things aren't even named to whoever watches. */
-export const isForChild = (): boolean => child || opt("kidsMode");
+export const isShut = (): boolean => shut;
 
 export interface Detached {
   /** When its title was detached. */
@@ -99,6 +105,8 @@ export interface Detached {
 export function answerFor(v: HTMLVideoElement, { at, since, reads, of, close, rest }: Detached): void {
   away = true;
   child = !!curProfile().kids;
+  // Whether the code was given, the application is about to say.
+  shut = child || opt("kidsMode") || !!S.pin;
   let alone: ReturnType<typeof setTimeout> | undefined;
   link.addEventListener("message", ({ data }: MessageEvent<Beat | Answer | Order>) => {
     if (data === "close") return close();
@@ -107,7 +115,7 @@ export function answerFor(v: HTMLVideoElement, { at, since, reads, of, close, re
       return tell();
     }
     if (!("child" in data)) return;
-    child = data.child;
+    ({ child, shut } = data);
     clearTimeout(alone);
     alone = undefined;
   });

@@ -138,6 +138,33 @@ test("the pane of cuts says what happened, and its button changes the setting th
   pane.remove();
 });
 
+test("a locked channel is named neither among the cuts nor in a report, once the lock has closed", () => {
+  const day = new Date().toISOString().slice(0, 10);
+  const cuts = { t: Date.now(), d: { [day]: 1 }, r: {}, c: {}, f: {}, m: {} };
+  const about = { at: Date.now(), boots: 0, kind: "cuts" as const };
+  Object.assign(S.ch[1]!, { group: "Nuit" });
+  Object.assign(S, { lock: ["Nuit"], fl: { x1: cuts, x2: cuts }, bad: { x1: 1 } });
+  tell("catalogue");
+  S.reports = [
+    { ...about, id: "r1", title: "Coupures répétées : Chaîne 1", text: "" },
+    { ...about, id: "r2", title: "Coupures répétées : Chaîne 2", text: "Lecture : Chaîne 1\nFlux stable" },
+  ];
+  const panes = [health, reports].map((fill) => {
+    const pane = make(html`<div></div>`);
+    document.body.append(pane);
+    fill(pane);
+    return pane;
+  });
+  const named = () => panes.map((pane) => new Set(pane.textContent!.match(/Chaîne \d/g)));
+  const both = new Set(["Chaîne 1", "Chaîne 2"]);
+  expect(named()).toEqual([both, both]);
+  S.pin = "a:b";
+  tell("profile");
+  expect(named()).toEqual([new Set(["Chaîne 2"]), new Set(["Chaîne 2"])]);
+  expect(panes[1]!.textContent).toContain("Flux stable");
+  for (const pane of panes) pane.remove();
+});
+
 test("a stream test borrows the only connection from the player, which then goes on", async () => {
   const pane = make(html`<div></div>`);
   document.body.append(pane);

@@ -1,7 +1,8 @@
-import { shownFiles } from "../common/recorder/names";
+import { shownFiles, wantCode } from "../common/recorder/names";
 import { recordingAt } from "./lib/streams";
 import { playing } from "./playing";
-import { filesShut, mayDo, mayFiles } from "./profiles";
+import { filesShut, mayDo, mayFiles, unlock } from "./profiles";
+import { boot } from "./store";
 import type { Offered } from "./types/ctx";
 import type { LibraryFile } from "./types/recording";
 import { ask, closeDlgs, toast } from "./ui";
@@ -31,15 +32,29 @@ function actions({ name }: LibraryFile): Markup {
   }<button type="button" class="rec-x" data-act="remove" title="Supprimer" aria-label="Supprimer">${ic("trash", 17)}</button>`;
 }
 
-const row = (file: LibraryFile): Markup => html`<li data-f="${file.name}">
+/** What a file is called in the list. A recording and its copy in MP4 share a title: then the ending tells them apart. */
+function label({ name }: LibraryFile, all: readonly LibraryFile[]): string {
+  const own = title(name);
+  const isShared = all.some((f) => f.name !== name && f.name.startsWith(own) && title(f.name) === own);
+  return isShared ? name : own;
+}
+
+const row = (
+  file: LibraryFile,
+  _: number,
+  all: readonly LibraryFile[],
+): Markup => html`<li data-f="${file.name}">
   ${ic(file.live ? "rec" : "film", 18)}
-  <div><b translate="no">${title(file.name)}</b><small></small></div>
+  <div><b translate="no">${label(file, all)}</b><small></small></div>
   ${!file.live && actions(file)}
 </li>`;
 
 /** Files of a household whose code this page doesn't know: they aren't even named. */
 const SHUT = html`<p class="note">Les enregistrements de cet appareil sont protégés par un code PIN.</p>
   <button type="button" class="btn" data-act="open">${ic("unlock", 15)}Déverrouiller</button>`;
+/** Files that the closed lock keeps out of the list. */
+const LOCKED = html`<p class="note">Des enregistrements sont protégés par un code PIN.</p>
+  <button type="button" class="btn" data-act="unlock">${ic("unlock", 15)}Déverrouiller</button>`;
 
 /** Draws the list into `at`, which is kept for what its buttons change. */
 export async function render(at: HTMLElement | null | undefined): Promise<void> {
@@ -49,12 +64,16 @@ export async function render(at: HTMLElement | null | undefined): Promise<void> 
   place = at;
   const [found, isShut] = await Promise.all([rec.library?.().catch(() => "away" as const), filesShut()]);
   if (!at.isConnected) return;
-  if (isShut && found !== "away" && found?.length) return update(at, SHUT);
-  const files = found === "away" ? [] : shownFiles(found ?? []);
+  const all = found === "away" ? [] : (found ?? []);
+  if (isShut && all.length) return update(at, SHUT);
+  const files = shownFiles(all);
+  // What the lock hides of them is known with the whole list.
+  if (boot.partial && files.length < all.length) return update(at, html`<p class="note">Chargement…</p>`);
+  const isLess = wantCode(all, files);
   update(
     at,
-    files.length
-      ? html`<ul class="rec-list">${files.map(row)}</ul>`
+    files.length || isLess
+      ? html`${files.length > 0 && html`<ul class="rec-list">${files.map(row)}</ul>`}${isLess && LOCKED}`
       : html`<p class="note">${
           found === "away"
             ? "Le dossier des enregistrements est injoignable : vérifiez que son disque est branché."
@@ -70,6 +89,7 @@ export async function render(at: HTMLElement | null | undefined): Promise<void> 
 
 const ACTS: Record<string, (name: string) => unknown> = {
   open: mayFiles,
+  unlock,
 
   async play(name) {
     const url = recordingAt(location.origin, name);

@@ -23,7 +23,7 @@ import { MINUTE } from "./lib/units";
 import * as Locks from "./locks";
 import { Player } from "./player";
 import { openRecap } from "./recap";
-import { openSrc } from "./srcui";
+import { importFile, openSrc } from "./srcui";
 import { DEF_OPT, idbGet, S, type State, setOpt, setOpts } from "./store";
 import type { CatalogItem } from "./types/catalog";
 import type { HostEvents } from "./types/host";
@@ -380,13 +380,16 @@ test("a child needs an adult for sources and deletions, once in five minutes", a
     await vi.waitFor(() => expect(read($("#askT"))).toBe("Code PIN"));
     await vi.waitFor(() => expect($<HTMLDialogElement>("#dAsk")!.open).toBe(true));
   };
+  const refused = async () => {
+    await asked();
+    $("#askC")!.click();
+    await vi.waitFor(() => expect($<HTMLDialogElement>("#dAsk")!.open).toBe(false));
+  };
   for (const [name, go] of Object.entries(FOR_ADULTS)) {
     watch({ confirmDel: false }, { pin, srcs, eu: "http://tv/xmltv.php" });
     st.tr = [NIGHT.film];
     void go();
-    await asked();
-    $("#askC")!.click();
-    await vi.waitFor(() => expect($<HTMLDialogElement>("#dAsk")!.open).toBe(false));
+    await refused();
     expect(left(), name).toEqual([ALL.length, 1, false]);
   }
   const removed = remove(YOUNG.live);
@@ -394,8 +397,16 @@ test("a child needs an adult for sources and deletions, once in five minutes", a
   await removed;
   await openSrc();
   expect(left()).toEqual([ALL.length - 1, 2, true]);
-  $<HTMLDialogElement>("#dSrc")!.close();
   vi.setSystemTime(Date.now() + 5 * MINUTE);
+  // The dialog was left open.
+  const box = $<HTMLInputElement>("#srcList input")!;
+  box.click();
+  await refused();
+  await vi.waitFor(() => expect(box.checked).toBe(true));
+  void importFile(new File(["#EXTM3U\n#EXTINF:-1,Une\nhttp://tv/1.ts"], "liste.m3u"));
+  await refused();
+  expect(S.srcs).toEqual(srcs);
+  $<HTMLDialogElement>("#dSrc")!.close();
   void openSrc();
   await asked();
 

@@ -1,15 +1,17 @@
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
-import { answer, click, desktop, item, press, reset, texts } from "../../test/desktop";
+import { answer, click, desktop, item, press, reset, show, texts } from "../../test/desktop";
 import { read } from "../../test/read";
 import { holdGuide } from "../common/guide/programmes";
 import { reads } from "./app/connections";
 import { download } from "./app/download";
+import { mayWatch } from "./app/lock";
 import { play } from "./app/play";
 import { chChanged, st } from "./app/state";
 import { player } from "./app/video";
 import { drawNow, tell } from "./changes";
 import { clock } from "./clock";
 import { newPin } from "./lib/pin";
+import { recordingAt } from "./lib/streams";
 import { HOUR, MINUTE } from "./lib/units";
 import { addChannel, count } from "./multiview";
 import { log } from "./player";
@@ -17,7 +19,7 @@ import { addRule, applyRules, openPlan, pollRec, RECS, toggleRec } from "./recui
 import { addPlan, tick } from "./recui/plan";
 import { recommend, resetAll } from "./settings/actions";
 import { log as showLog } from "./settings/panels";
-import { opt, S, setOpt } from "./store";
+import { boot, opt, S, setOpt } from "./store";
 import type { Source } from "./types/catalog";
 import type { HostEvents } from "./types/host";
 import type { LibraryFile, RecordingSchedule, RecordingStart, RunningRecording } from "./types/recording";
@@ -607,6 +609,54 @@ it("names, opens and removes nothing for a child that is for adults, and still l
   press("Arrêter");
   await answer("1234");
   await vi.waitFor(() => expect([...host.running.keys()]).toEqual(["x1"]));
+  one.group = group;
+});
+
+it("names and plays no recording until the whole list tells whose it is", async () => {
+  const group = one.group;
+  one.group = "Nuit";
+  library("Une Film", "Deux Film");
+  const profiles = [{ id: "p0", name: "Léo", color: "#ff8a3d", kids: true }];
+  const srcs = [{ id: "a", kind: "xt", name: "", at: 0, on: true }] as Source[];
+  Object.assign(S, { pin: await newPin("1234"), profiles, srcs, lock: ["Nuit"] });
+  void setOpt("recWarn", [{ at: NOW, msg: "Rien n'a été enregistré : Une Film" }]);
+  tell("profile");
+  // A start has a short list first.
+  boot.partial = true;
+  show([two]);
+  await openPlan();
+  await vi.waitFor(() => expect(read($("#rLib"))).toBe("Chargement…"));
+  expect(rows("rNews")).toEqual([]);
+  const may = host.files.map(({ name }) =>
+    mayWatch(item(`r${name}`, name, { type: "film", url: recordingAt(location.origin, name) })),
+  );
+  boot.partial = false;
+  show(channels);
+  expect(await Promise.all(may)).toEqual([false, true]);
+  await vi.waitFor(() => expect(rows("rLib")).toEqual([expect.stringContaining("Deux Film")]));
+  // After a backup was restored there is none, until the provider answers.
+  show([]);
+  await vi.waitFor(() => expect(read($("#rLib"))).toBe("Aucun enregistrement dans le dossier."));
+  one.group = group;
+});
+
+it("tells an adult whose lock has closed that there are recordings behind it", async () => {
+  const group = one.group;
+  one.group = "Nuit";
+  library("Une Film");
+  Object.assign(S, { pin: await newPin("1234"), lock: ["Nuit"] });
+  boot.partial = true;
+  tell("profile");
+  chChanged();
+  await openPlan();
+  await vi.waitFor(() => expect(read($("#rLib"))).toBe("Chargement…"));
+  boot.partial = false;
+  show(channels);
+  await vi.waitFor(() => expect(texts("#rLib button")).toEqual(["Déverrouiller"]));
+  press("Déverrouiller");
+  await answer("1234");
+  await vi.waitFor(() => expect(rows("rLib")).toEqual([expect.stringContaining("Une Film")]));
+  expect(texts("#rLib > button")).toEqual([]);
   one.group = group;
 });
 

@@ -157,7 +157,7 @@ function sendPlaylist(): void {
   const url = httpLink(text, "domain");
   const account = !staysList(url) && parseXtreamLink(url);
   if (isPlaylist(text)) void importText(text);
-  else if (editing && !editing.url && !text) rename(editing);
+  else if (editing && !editing.url && !text) void rename(editing);
   else if (!url) refuse("Collez un lien commençant par http:// ou https://", "m3u");
   else if (account) void submitSrc("xt", account, (source) => loadLink(source, url));
   else void submitSrc("m3u", { url }, shell.loadM3U);
@@ -185,8 +185,15 @@ function sendPortal(): void {
   else say("Les portails MAG fonctionnent dans l'application (Windows, téléphone, TV).", "err");
 }
 
+/**
+ * Whether an adult is wanted for what changes the subscriptions: passwords stand here, and whole subscriptions can go.
+ * The dialog may have been left open.
+ */
+const isGuarded = (): boolean => S.srcs.length > 0 && asks("sources");
+
 /** An imported list has no link to load again: only its name can change. */
-function rename(source: Source): void {
+async function rename(source: Source): Promise<void> {
+  if (isGuarded() && !(await mayDo("sources"))) return;
   source.name = typed("sn");
   save();
   renderSrcs();
@@ -206,6 +213,8 @@ async function submitSrc(
   fields: Fields,
   load: (source: Source) => Promise<unknown>,
 ): Promise<void> {
+  if (pending || (isGuarded() && !(await mayDo("sources")))) return;
+  // A phone may have sent another one meanwhile.
   if (pending) return;
   const known = editing;
   const source = known ?? newSource(kind, fields);
@@ -463,12 +472,17 @@ async function onListClick(e: Event): Promise<void> {
   }
 }
 
-function onSwitch(e: Event): void {
+async function onSwitch(e: Event): Promise<void> {
   const box = e.target as HTMLInputElement;
   const row = box.closest<HTMLElement>("[data-id]");
   const source = S.srcs.find((x) => x.id === row?.dataset["id"]);
   if (!row || !source) return;
-  source.on = box.checked;
+  const on = box.checked;
+  if (isGuarded() && !(await mayDo("sources"))) {
+    box.checked = !on;
+    return;
+  }
+  source.on = on;
   save();
   row.classList.toggle("off", !source.on);
   void shell.srcToggled(source);
@@ -479,8 +493,7 @@ function onSwitch(e: Event): void {
  * watches may not.
  */
 export async function openSrc(source?: Source, at: "address" | "password" = "address"): Promise<boolean> {
-  // Passwords stand here, and whole subscriptions can go.
-  if (S.srcs.length && asks("sources") && !(await mayDo("sources"))) return false;
+  if (isGuarded() && !(await mayDo("sources"))) return false;
   if (!pending) srcForm(source);
   renderSrcs();
   openDlg(dialog());

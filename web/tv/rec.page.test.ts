@@ -6,6 +6,7 @@ import { onPlayer } from "../common/playing/hostplayer";
 import { tell as changed } from "../js/changes";
 import { newPin } from "../js/lib/pin";
 import { HOUR, MINUTE } from "../js/lib/units";
+import { boot } from "../js/store";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Android, HostEvents, Rec } from "../js/types/host";
 import type { Picture } from "../js/types/playback";
@@ -568,6 +569,47 @@ test("a child takes back what he recorded or planned himself, and nothing of his
   void setOpt("gProfiles", []);
   void setOpt("gProf", "");
   globalThis.VynAndroid = undefined;
+});
+
+test("recordings wait for the whole list, and those of locked channels then for the code", async () => {
+  const before = { ...lockHook };
+  const open = vi.fn(async () => {});
+  Object.assign(rec, { open });
+  installGate();
+  let typed: string | null = null;
+  const prompt = vi.fn((id: string) => queueMicrotask(() => globalThis.__andPrompt(id, typed)));
+  globalThis.VynAndroid = { prompt } as unknown as typeof VynAndroid;
+  Object.assign(S, { pin: await newPin("2580"), lock: ["Nuit"], ch: [m6] });
+  changed("profile");
+  reindex();
+  // A start has a short list first.
+  Object.assign(D, { quick: true });
+  boot.partial = true;
+  D.loadFull = async () => {
+    Object.assign(S, { ch: [{ ...tf1, group: "Nuit" }, m6] });
+    boot.partial = D.quick = false;
+    reindex();
+  };
+  const files = () => recRows().filter(({ id }) => id.startsWith("lib:"));
+  expect(files()).toEqual([]);
+  const recs = new Recs();
+  recs.refresh();
+  expect(read(recs.el)).not.toContain("Aucun enregistrement");
+  // Nobody is asked for the code of what isn't locked.
+  C.playFile("M6 - Film 2026-12-23 21h05.ts", "M6 - Film");
+  await vi.waitFor(() => expect(open).toHaveBeenCalledOnce());
+  expect(prompt).not.toHaveBeenCalled();
+
+  expect(files().map(({ title }) => title)).toEqual(["Enregistrements protégés"]);
+  typed = "2580";
+  await files()[0]!.ok();
+  expect(files().map(({ title }) => title)).toEqual(["TF1 - Film"]);
+  Reflect.deleteProperty(rec, "open");
+  Reflect.deleteProperty(D, "loadFull");
+  Object.assign(S, { pin: "", lock: [] });
+  Object.assign(lockHook, before);
+  globalThis.VynAndroid = undefined;
+  changed("profile");
 });
 
 test("a television that has forgotten everything asks for the code that its copies have", async () => {

@@ -2,13 +2,16 @@ import { timesTold } from "../../js/changes";
 import { letters } from "../../js/lib/names";
 import { beginnings, itemsIn, type Named, namesake, originsOf } from "../../js/lib/namesake";
 import { type Trace, traceOf } from "../../js/lib/trace";
-import { S } from "../../js/store";
+import { boot, S } from "../../js/store";
 import { catalogue } from "../catalogue";
 
 /*
  * What is known by its name alone: files of the recorder, what another device sends, lines that were written down. The
  * lock treats it as the item that it is called after.
  */
+
+/** The whole list isn't there yet: nobody can tell whose a name is, and the closed lock hides them all. */
+const isUnread = (): boolean => boot.partial || (!S.ch.length && S.srcs.length > 0);
 
 const known = new Map<string, readonly Named[]>();
 let isOf: Trace | undefined;
@@ -44,6 +47,7 @@ const itemOf = (name: string): Parameters<typeof catalogue.lock.hides>[0] | unde
 /** Those of these names that the closed lock hides. All are looked up at once: each pass goes through the catalogue. */
 export function hiddenNames(names: readonly string[]): Set<string> {
   if (!names.length || !catalogue.lock.closed()) return new Set();
+  if (isUnread()) return new Set(names);
   look(names);
   const other = (name: string) => ({ id: "", type: "film", name, group: "", logo: "", tvg: "" }) as const;
   return new Set(names.filter((name) => catalogue.lock.hides(itemOf(name) ?? other(name))));
@@ -55,10 +59,13 @@ export const isNameHidden = (name: string): boolean => hiddenNames([name]).size 
 const cited = (text: string): string[] => text.split(/« ?| : /).slice(1);
 /** Episodes and programmes have names of their own, which say nothing of their series or channel. */
 const PLAYED = /(?:^|\s)Lecture : /;
+/** What surely names something. After any other colon a cause may stand, which whoever looks for a fault needs. */
+const NAMED = /«|(?:Lecture|cours|enregistré|corbeille|fournisseur|répétées) : /;
 
 /** Tells which texts name something that the closed lock hides. */
 export function naming(texts: readonly string[]): (text: string) => boolean {
   if (!catalogue.lock.closed()) return () => false;
+  if (isUnread()) return (text) => NAMED.test(text);
   look(texts.flatMap(cited));
   return (text) => {
     const items = cited(text).map(itemOf);

@@ -1,3 +1,4 @@
+import { boot } from "../../js/store";
 import type { RecorderWarning, RunningRecording } from "../../js/types/recording";
 import { catalogue } from "../catalogue";
 import { hiddenNames, isNameHidden, naming } from "../people/named";
@@ -30,3 +31,10 @@ export function shownWarnings(warnings: readonly RecorderWarning[]): RecorderWar
     return !(c && catalogue.lock.hides(c)) && !names(msg);
   });
 }
+
+/**
+ * Whether the code would show more of these files than `shown`: a child has none to give, and before the whole list is
+ * there nobody can tell.
+ */
+export const wantCode = (files: readonly unknown[], shown: readonly unknown[]): boolean =>
+  shown.length < files.length && !boot.partial && !catalogue.lock.child();

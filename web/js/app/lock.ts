@@ -2,7 +2,7 @@ import { isNameHidden } from "../../common/people/named";
 import { hear } from "../changes";
 import { recordingIn } from "../lib/streams";
 import { kids, lockActive, mayDo, mayFiles, relock, setupPin, unlock as unlockNow } from "../profiles";
-import { S, setOpt } from "../store";
+import { boot, S, setOpt, whenFull } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { lockShown, toast } from "../ui";
 import { $ } from "../util";
@@ -40,9 +40,14 @@ export async function leaveKidsMode(): Promise<void> {
 export async function mayWatch(item: CatalogItem, isOver?: () => boolean): Promise<boolean> {
   if (lockShown()) return false;
   const c = subject(item);
+  const file = recordingIn(location.origin, item.url);
+  // Whose a name is, only the whole list tells.
+  if (boot.partial && lockActive() && (file || !st.byId.has(c.id))) {
+    await whenFull();
+    if (isOver?.()) return false;
+  }
   // A sheet or the player may hold it from before a refresh.
   const now = st.byId.get(c.id);
-  const file = recordingIn(location.origin, item.url);
   // All that is known of a recording, or of what another device sent, is its name.
   const shut = (now ? hiddenByLock(now) : isNameHidden(c.name)) || (!!file && isNameHidden(file));
   // What is watched goes on, also from its recording.

@@ -77,8 +77,8 @@ const VIEWS: readonly View[] = [
     shown: settingsShown,
     draw: renderSettings,
   },
-  { on: ["recorder", "profile"], draw: renderButton },
-  { on: ["recorder", "profile"], shown: recsShown, draw: renderRecs },
+  { on: ["recorder", "profile", "catalogue"], draw: renderButton },
+  { on: ["recorder", "profile", "catalogue"], shown: recsShown, draw: renderRecs },
 ];
 
 /** Up to so many items, one frame has time for everything. */

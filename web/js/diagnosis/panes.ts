@@ -1,5 +1,6 @@
 import { dropReport } from "../../common/care/incidents";
 import { findFault } from "../../common/care/troubleshoot";
+import { naming } from "../../common/people/named";
 import { catalogue } from "../catalogue";
 import { hear, tell } from "../changes";
 import { summarize } from "../lib/cuts";
@@ -9,6 +10,7 @@ import { connections, playing } from "../playing";
 import { share } from "../report";
 import { BOOT } from "../safemode";
 import { opt, S, save, setOpt, setOpts } from "../store";
+import type { ItemId } from "../types/catalog";
 import type { IncidentReport } from "../types/diagnosis";
 import type { NetTestResult } from "../types/host";
 import { toast } from "../ui";
@@ -81,7 +83,17 @@ const advice = ({ id, level, title, why, fix }: Advice): Markup =>
     fix && html`<div class="diag-acts">${button("fix", fix.label, undefined, id)}</div>`,
   );
 
+/** A locked channel isn't named here either. */
+function isOpen(id: ItemId): boolean {
+  const c = catalogue.get(id);
+  return !c || !catalogue.hiddenByLock(c);
+}
+
+/** Where cuts are shown. */
+let cutsAt: HTMLElement | undefined;
+
 export function health(el: HTMLElement): void {
+  cutsAt = el;
   const sum = summarize(S.fl);
   const found = analyze(sum, {
     prefetch: opt("prefetch"),
@@ -90,9 +102,9 @@ export function health(el: HTMLElement): void {
     xtFmt: opt("xtFmt"),
   });
   const aside = (id: string) => !!S.bad && Object.hasOwn(S.bad, id);
-  const worst = sum.chans.slice(0, 8);
+  const worst = sum.chans.filter(({ id }) => isOpen(id)).slice(0, 8);
   // What is set aside plays no more and so cuts no more, but must stay here to be put back.
-  const quiet = Object.keys(S.bad ?? {}).filter((id) => !worst.some((one) => one.id === id));
+  const quiet = Object.keys(S.bad ?? {}).filter((id) => isOpen(id) && !worst.some((one) => one.id === id));
   const unstable = [...worst, ...quiet.map((id) => ({ id, n: 0, r: {} }))].map(({ id, n, r }) => {
     const c = catalogue.get(id);
     const cuts = n ? html`${n} coupure${n > 1 && "s"}${reasonOf(r)}` : "Mise de côté";
@@ -201,6 +213,16 @@ const all = (): Row[] => [
   ...(S.reports ?? []),
 ];
 
+/** As far as the one who watches may read them: like the journal, they name nothing that the closed lock hides. */
+function readable(rows: readonly Row[]): Row[] {
+  const lines = ({ text }: Row) => text.split("\n");
+  const names = naming(rows.flatMap((r) => [r.title, ...lines(r)]));
+  return rows.flatMap((r) => {
+    const text = () => lines(r).filter((line) => !names(line));
+    return names(r.title) ? [] : { ...r, text: text().join("\n") };
+  });
+}
+
 /** Removes a report, here and for good: one of another device would come back with the next exchange. */
 function forget({ id, kind }: Row): void {
   if (kind !== "remote") return dropReport(id);
@@ -225,7 +247,7 @@ hear("reports", () => list && reports(list));
 
 export function reports(el: HTMLElement): void {
   list = el;
-  const rows = all();
+  const rows = readable(all());
   const read = $$("details[open]", el).map((one) => one.parentElement!.dataset["id"]);
   const row = (id: string) => rows.find((r) => r.id === id)!;
   draw(
@@ -250,3 +272,11 @@ export function reports(el: HTMLElement): void {
     clear: () => rows.forEach(forget),
   });
 }
+
+// The lock may close while they are shown. When the settings are opened, all is drawn anew.
+const isSeen = (el?: HTMLElement): el is HTMLElement =>
+  !!el?.isConnected && !el.closest("dialog:not([open])");
+hear("profile", () => {
+  if (isSeen(cutsAt)) health(cutsAt);
+  if (isSeen(list)) reports(list);
+});

@@ -662,6 +662,11 @@ export default [
     "De opnames op dit toestel zijn beveiligd met een pincode.",
   ],
   [
+    "Des enregistrements sont protégés par un code PIN.",
+    "Some recordings are protected by a PIN.",
+    "Er zijn opnames die beveiligd zijn met een pincode.",
+  ],
+  [
     "Code PIN pour les enregistrements et les sauvegardes",
     "PIN for recordings and backups",
     "Pincode voor opnames en back-ups",

@@ -9,8 +9,8 @@ import "./recs.css";
 import { localTime } from "../lib/localtime";
 import { HOUR, MINUTE } from "../lib/units";
 import { render as renderLibrary } from "../library";
-import { filesShut, kids, mayFiles, unlock } from "../profiles";
-import { opt, S, save, setOpt } from "../store";
+import { filesShut, kids, lockActive, mayFiles, unlock } from "../profiles";
+import { boot, opt, S, save, setOpt, whenFull } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { RecordingSchedule, Repeat, RunningRecording } from "../types/recording";
 import { dlgHead, openDlg, toast } from "../ui";
@@ -141,6 +141,8 @@ async function openFolder(dir: string): Promise<void> {
   const { library, show } = recorder()!;
   if (!(await mayFiles())) return;
   const files = (await library?.().catch(() => [])) ?? [];
+  // Nobody is asked for the code of what isn't locked.
+  if (boot.partial && lockActive()) await whenFull();
   if (shownFiles(files).length < files.length && !(await unlock())) return;
   // The host opens the folder that a path lies in.
   await show!(`${dir}/.`).catch(() => {});

@@ -15,6 +15,7 @@ import {
   curfewMsg,
   curId,
   kids,
+  lockActive,
   mayDo,
   mayFiles,
   pickProfile,
@@ -181,6 +182,11 @@ async function gate(play: () => void, c?: CatalogItem | null, file = false): Pro
   if (isFile && (!(await mayFiles()) || isOver())) return;
   // A recording of it begins or ends: only the way to the picture changes.
   if (c && C.playingLive()?.id === c.id) return play();
+  // Whose a name is, only the whole list tells.
+  if (D.quick && c && lockActive() && (isFile || !D.byId.has(c.id))) {
+    await D.loadFull?.();
+    if (isOver()) return;
+  }
   if (c && locked(c, file)) {
     await makeRoom();
     if (!(await unlock())) return;

@@ -1,5 +1,6 @@
 import "../../css/tv/recs.css";
 import { decimal } from "../../js/lib/locale";
+import { boot } from "../../js/store";
 import { html, ic, make } from "../../js/util";
 import { coming, REC, type RecRow, recRefresh, recRow, recRows } from "../rec";
 import { VList } from "../ui";
@@ -49,8 +50,10 @@ export class Recs extends Page {
     const same = this.list.findIndex((row) => row.id === id);
     rows.i = same < 0 ? Math.min(rows.i, this.list.length - 1) : same;
     rows.redraw();
+    // Which files the lock hides is known with the whole list.
+    const waits = boot.partial && REC.lib.length > 0;
     this.emptyShow(
-      this.list.length < 2,
+      this.list.length < 2 && !waits,
       "rec",
       "Aucun enregistrement pour l'instant",
       html`Pendant une chaîne : bouton « Enregistrer » du bandeau ou touche REC (rouge) de la télécommande.<br>Dans le guide TV : touche Menu sur une émission à venir pour la programmer.`,

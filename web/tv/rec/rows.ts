@@ -1,5 +1,5 @@
 import { isNameHidden } from "../../common/people/named";
-import { mayName, NAMELESS, shownFiles, shownWarnings } from "../../common/recorder/names";
+import { mayName, NAMELESS, shownFiles, shownWarnings, wantCode } from "../../common/recorder/names";
 import { begunHere } from "../../common/recorder/running";
 import { dayMonth, dayName, decimal } from "../../js/lib/locale";
 import { asIs } from "../../js/lib/translate";
@@ -16,10 +16,10 @@ import { hm } from "../cards";
 import { C } from "../ctx";
 import { D, hiddenByLock, nameOf, opt, setOpt, zapFrom } from "../data";
 import { KEYS } from "../press";
-import { mayDo, mayFiles } from "../profiles";
+import { mayDo, mayFiles, unlock } from "../profiles";
 import { choose, confirm, toast } from "../ui";
 import { baseName, coming, REC, recRefresh, stopRec } from "./now";
-import { recPlan, unschedule } from "./plan";
+import { mayUndo, recPlan, unschedule } from "./plan";
 
 /** A line of the list of recordings. `id` stays the same while the list changes. */
 export interface RecRow {
@@ -119,7 +119,7 @@ function planned(plan: RecordingSchedule): RecRow {
   };
 }
 
-const ruled = ({ id, title, name }: RecordingRule): RecRow => ({
+const ruled = ({ id, title, name, by }: RecordingRule): RecRow => ({
   id: `rule:${id}`,
   icon: "refresh",
   title,
@@ -130,6 +130,7 @@ const ruled = ({ id, title, name }: RecordingRule): RecRow => ({
     const about = `${asIs(title)} · ${asIs(name)}`;
     const yes = "Supprimer la règle";
     if (!(await confirm("Ne plus enregistrer cette émission ?", about, yes, "Garder", true))) return;
+    if (!(await mayUndo({ by }))) return;
     const others = opt("recRules").filter((r) => r.id !== id);
     void setOpt("recRules", others);
     for (const plan of REC.sched)
@@ -191,7 +192,8 @@ const SHUT: RecRow = {
 function library(): RecRow[] {
   const files = REC.lib.filter((f) => !f.live);
   if (REC.shut) return files.length ? [SHUT] : [];
-  return shownFiles(files).map(kept);
+  const shown = shownFiles(files);
+  return [...shown.map(kept), ...(wantCode(files, shown) ? [{ ...SHUT, ok: unlock }] : [])];
 }
 
 /** The list of recordings: how to plan one, what went wrong, what runs, what is planned, and the files. */
