@@ -50,11 +50,12 @@ test("arrows lead to what lies on that side, and down a list that is longer than
   $("#gl .g")!.focus();
   await press("{ArrowRight}");
   expect(document.activeElement!.closest("#lists")).toBeTruthy();
-  // The caret of a field moves, and Down leaves it. So do left and right where there is no text on that side.
+  // The caret of a field moves, and stays in it while the key is held. Down leaves it, and so do left and right where there
+  // is no text on that side.
   const field = $<HTMLInputElement>("#q")!;
   field.focus();
   field.value = "a";
-  await press("{ArrowLeft}");
+  await press("{ArrowLeft>3/}");
   expect(focused()).toBe("q");
   await press("{ArrowDown}");
   expect(focused()).not.toBe("q");

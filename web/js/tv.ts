@@ -160,7 +160,11 @@ const caretMoves = (
 function onArrow(e: KeyboardEvent, way: readonly [number, number]): boolean {
   const el = e.target as HTMLElement;
   if (way[0] && el.matches?.("[type=range]")) return !e.isTrusted && turn(el, way[0]);
-  if (way[0] && e.isTrusted && el.matches?.(TEXT) && caretMoves(el as HTMLInputElement, way[0])) return false;
+  if (way[0] && e.isTrusted && el.matches?.(TEXT)) {
+    const field = el as HTMLInputElement;
+    // Held, an arrow brings the caret to the end of the text, and no further.
+    if (caretMoves(field, way[0]) || (e.repeat && field.value)) return false;
+  }
   // The player's own, until OK has led to its buttons.
   if ((inFront() && !onControls()) || document.activeElement === $("#v")) return false;
   // Nothing on that side: the arrow must not change the channel that plays beside the list.

@@ -14,7 +14,7 @@ import { lookForNew, newEpisodes } from "./followed";
 import { Home, installHome } from "./home";
 import { customize } from "./home/choices";
 import { installMenus } from "./main/menus";
-import { $, $$, back, depth, Menu, popLayer, setBase, whenIdle } from "./ui";
+import { $, $$, back, depth, keyed, Menu, popLayer, setBase, whenIdle } from "./ui";
 
 const item = (type: "live" | "film" | "serie", n: number, more: Partial<CatalogItem> = {}): CatalogItem => ({
   id: `${type}${n}`,
@@ -152,6 +152,18 @@ test("rows that come late leave the selection, and what follows it, where they a
   home.el.classList.add("vis");
   await drawn();
   expect([titles()[0], selected()]).toEqual(["Continuer à regarder", "film 8"]);
+});
+
+test("until a key is pressed on it, what comes late finds its own place, also once it was asked who watches", async () => {
+  S.ch = [...some("live", 5), ...some("film", 40, (i) => ({ added: i + 1 }))];
+  S.fav = ["live1"];
+  reindex();
+  keyed();
+  open();
+  await drawn();
+  S.pos = { "http://tv.test/film/7": { t: 60, d: 100, at: Date.now() } };
+  await drawn();
+  expect([titles()[0], selected()]).toEqual(["Continuer à regarder", "film 7"]);
 });
 
 test("a child finds what is made for children, and its own", async () => {
@@ -363,13 +375,15 @@ test("rows are hidden, shown and put in order by their user", async () => {
   await drawn();
   expect(titles()).not.toContain("Vos chaînes");
 
-  // It comes back where it stood, above what is looked at.
+  // It comes back where it stood, and into view: its user is above the rows.
+  key("up");
   void customize();
   await press("down", "down", "down", "ok");
   await vi.waitFor(() => expect($(".layer:last-child .f small")!.textContent).toBe("Affichée"));
   back();
   await drawn();
   expect(titles()[0]).toBe("Vos chaînes");
+  expect(read($("#pg-home .rw.cr h3"))).toBe("Vos chaînes");
 });
 
 test("without a subscription one is welcomed; lists on their way take the selection when they come", async () => {

@@ -61,6 +61,8 @@ export class Home extends OnAir {
   private warming?: ReturnType<typeof setTimeout>;
   /** Nobody has looked at the rows since they were arranged: something was watched, or another screen. */
   private away: "" | "watching" | "elsewhere" = "elsewhere";
+  /** When the rows were drawn first. Until the next key nobody has looked at them: who is asked for has pressed some before. */
+  private begun = 0;
   /** He went up to the actions although there were rows. */
   private chosen = false;
 
@@ -115,10 +117,12 @@ export class Home extends OnAir {
 
     this.sight = look();
     const top = this.rows.rs[0]?.id;
-    const away = lastKey() ? this.away : "elsewhere";
+    this.begun ||= performance.now();
+    const away = lastKey() > this.begun ? this.away : "elsewhere";
     this.rows.set(this.arranged(rows(this.sight)));
-    // Who comes from elsewhere begins with what is new at the top.
-    if (away === "elsewhere" && this.rows.rs[0]?.id !== top) this.rows.first();
+    // Who comes from elsewhere begins with what is new at the top, and so does who is above the rows.
+    const begins = away === "elsewhere" || (away && this.cur === "cust");
+    if (begins && this.rows.rs[0]?.id !== top) this.rows.first();
     this.strip.set(this.featured());
     const some = this.rows.can();
     this.state(some ? "" : this.nothing());
@@ -132,8 +136,7 @@ export class Home extends OnAir {
   /** The rows in their order; those that the user looks at stay where and as they are. */
   private arranged(now: HomeRow[]): HomeRow[] {
     const { rows, away } = this;
-    // Until the first key, nobody has looked at what the start drew.
-    const alone = away || !lastKey() || performance.now() - lastKey() > ALONE;
+    const alone = away || lastKey() <= this.begun || performance.now() - lastKey() > ALONE;
     // Drawn out of sight, it hasn't been looked at yet.
     if (this.el.classList.contains("vis")) this.away = "";
     const before = rows.rs;

@@ -164,8 +164,7 @@ function nothing(): Markup {
   const advice = inCategory
     ? "Cette catégorie n'a rien à ce nom."
     : "Essayez une autre recherche, ou cherchez dans tous les onglets (Ctrl + K).";
-  const allHidden =
-    st.grp === "*" && !st.edit && !!groups().length && groups().every(([g]) => hidSet().has(g));
+  const allHidden = st.grp === "*" && !!groups().length && groups().every(([g]) => hidSet().has(g));
   const why =
     gridMode() && quickFilter()
       ? "Changez ou retirez le filtre."
