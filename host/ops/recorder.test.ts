@@ -471,7 +471,7 @@ describe.concurrent("recordings that have nothing to do with each other", () => 
   });
 
   test("where there are connections to spare, nobody gives way to a channel that keeps breaking off", async () => {
-    const user = "breaks-allows9";
+    const user = "breaks-untold-allows9";
     const { live, archive } = provider.samples;
     const ids = [1, 2].map((n) => `${user}-${n}`);
     const viewer = watch(user, archive);
@@ -498,6 +498,40 @@ describe.concurrent("recordings that have nothing to do with each other", () => 
     expect(told.filter(([, e]) => JSON.stringify(e)?.includes(user))).toEqual([]);
     expect(await viewer.leave()).toBe(1);
     for (const id of [...ids, `dl-${user}`]) await host.call("rec:stop", id);
+  });
+
+  test("who zaps right before a channel breaks off goes on where the provider tells of connections to spare", async () => {
+    const user = "zaps-allows5";
+    const { live } = provider.samples;
+    await provider.fail({ how: "cut", ms: 2000, user, path: `/${live}.ts` });
+    await planned(user, user);
+    const tries = async () => (await provider.asked(user)).filter((a) => a.stream === `${live}`).length;
+    for (let n = 1; n < 5; n++) {
+      await vi.waitUntil(async () => (await tries()) >= n, PATIENT);
+      await sleep(1000);
+      look(user, live + n, true, AbortSignal.timeout(1500)).catch(() => {});
+    }
+    await vi.waitUntil(async () => (await tries()) > 4, PATIENT);
+    expect(told.filter(([, e]) => JSON.stringify(e)?.includes(user))).toEqual([]);
+    await host.call("rec:stop", user);
+  });
+
+  test("nobody gives way to a channel that never comes", async () => {
+    let tries = 0;
+    const server = createServer(async ({ url, socket }, res) => {
+      if (!url?.endsWith("/1.ts")) return res.end("a channel");
+      tries++;
+      void host.load(`/relay?for=ts&u=${encodeURIComponent(`${at}/2.ts`)}`);
+      await sleep(500);
+      socket.destroy();
+    }).listen(0, "127.0.0.1");
+    await once(server, "listening");
+    const at = `http://127.0.0.1:${(server.address() as AddressInfo).port}/live/dead/demo`;
+    await planned("dead", "", { url: `${at}/1.ts` });
+    await vi.waitUntil(() => tries > 3, PATIENT);
+    expect(told.filter(([, e]) => (e as { id?: string })?.id === "dead")).toEqual([]);
+    await host.call("rec:stop", "dead");
+    server.close();
   });
 
   test("a provider that refuses at first is asked again", async () => {

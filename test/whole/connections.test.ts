@@ -219,7 +219,7 @@ test.concurrent.for(["pc", "tv"] as const)(
   "%s: where there are connections to spare, nobody gives way to what breaks off",
   async (face, context) => {
     const { expect } = context;
-    const user = "demo-allows5";
+    const user = "demo-untold-allows5";
     const { page, provider, way } = await start(face, user, context);
     const { live, ac3 } = provider.samples;
     const tries = async () => (await provider.asked(user)).filter((a) => a.stream === `${live}`).length;

@@ -5,7 +5,7 @@ import { explain } from "../../files";
 import { askFolder, SILENT } from "../../keeper";
 import { causeOfError, reason } from "../../net";
 import type { Host } from "../../room";
-import { lacksConnection } from "./account";
+import { hasRoom, lacksConnection } from "./account";
 import type { Job, Source, Warn } from "./job";
 import { Refusal } from "./refusal";
 import { isFull, spare } from "./tape";
@@ -63,14 +63,12 @@ interface Failure {
   grew: boolean;
 }
 
-/** `since`: when the provider was asked. */
-function troubleOf(why: unknown, came: "nothing" | "some" | "all", since: number): Trouble {
+function troubleOf(why: unknown, came: "nothing" | "some" | "all"): Trouble {
   if ((why as NodeJS.ErrnoException).code === "EFBIG") return "large";
   if (isFull(why)) return "full";
   if (ofDisk(why)) return "disk";
   if (isDenied(why)) return "denied";
-  const isTaken = causeOfError(why) === "cut" && performance.now() - since > AT_ONCE;
-  if ((came === "nothing" && !isTaken) || why instanceof Refusal) return "away";
+  if (came === "nothing" || why instanceof Refusal) return "away";
   return came === "all" ? "ended" : "cut";
 }
 
@@ -104,9 +102,12 @@ async function tryOnce(
     why = e;
   }
   const isCrowded = await lacksConnection(why, host, begun.url, turn);
+  // Whoever had the connection may be back before a film's first byte. A channel that never comes is a dead one.
+  const isCut = begun.vod && causeOfError(why) === "cut" && performance.now() - since > AT_ONCE;
+  if (came === "nothing" && isCut && !(await hasRoom(host, begun.url, turn))) came = "some";
   if (turn.aborted) return;
   return {
-    trouble: isCrowded ? "crowded" : troubleOf(why, came, since),
+    trouble: isCrowded ? "crowded" : troubleOf(why, came),
     why,
     since,
     grew: tape.size > before,
@@ -136,16 +137,21 @@ interface Setback extends Failure, Around {
 type Next = "over" | "turn" | undefined;
 
 /** A recording that lacks a connection has others give way, or waits for an earlier one. */
-function claim({ job, trouble, since, turns }: Setback): Next {
-  if (job.begun.vod) return;
+async function claim({ job, trouble, since, turns, host }: Setback): Promise<Next> {
+  const { begun, stop } = job;
+  if (begun.vod) return;
   if (job.tape.at - since > STEADY) job.lack = undefined;
-  const isTaken = (trouble === "cut" || trouble === "ended") && turns.isTaken(job);
+  const seems = (trouble === "cut" || trouble === "ended") && turns.isTaken(job);
+  // Who zaps asks all the time, and so right before any break too.
+  const lacks = seems && !(await hasRoom(host, begun.url, stop.signal));
+  // Meanwhile it may be over, or wait for an earlier one.
+  const isTaken = lacks && !stop.signal.aborted && !job.behind;
   if (trouble === "crowded" || isTaken) turns.claim(job, isTaken);
   job.failedAt = performance.now();
   return job.behind && "turn";
 }
 
-const NEXT: Record<Trouble, (at: Setback) => Next> = {
+const NEXT: Record<Trouble, (at: Setback) => Next | Promise<Next>> = {
   large({ job, warn }) {
     const { vod, name } = job.begun;
     job.outgrown = true;
@@ -221,7 +227,7 @@ export async function receive(
     if (tape.at - since > WELL) warned.clear();
     const cause = refused(why, dirname(tape.file));
     if (!failures) host.log(`Enregistrement de « ${name} » : ${cause}`);
-    const next = NEXT[trouble]({ ...failure, ...around, job, cause, warned });
+    const next = await NEXT[trouble]({ ...failure, ...around, job, cause, warned });
     if (next === "over") break;
     if (next === "turn") continue;
 

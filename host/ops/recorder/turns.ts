@@ -73,9 +73,9 @@ export function makeTurns({ host, memory, clock, running, warn }: Around) {
    * has to give way.
    */
   function isTaken(job: Job): boolean {
-    const { takenAt = 0, brokeAt = 0 } = job;
-    // Players that were cut off often come back after 15 s.
-    const again = takenAt > brokeAt && lately(takenAt);
+    const { takenAt = 0, brokeAt = 0, metAt = 0 } = job;
+    // Players that were cut off often come back after 15 s. Until the recording itself is back, that may take a while too.
+    const again = takenAt > brokeAt && lately(Math.max(takenAt, metAt));
     return !!lose(job).length && again;
   }
 

@@ -166,11 +166,22 @@ export function accountAt(url: string): Required<Login> | undefined {
   }
 }
 
+/** How many connections an account has, and how many it may have. 0 where the provider doesn't tell. */
+function connections(answer: AccountAnswer | null | undefined) {
+  const told = (name: string) => Number(answer?.user_info?.[name]) || 0;
+  return { active: told("active_cons"), allowed: told("max_connections") };
+}
+
 /** The provider counts as many connections of an account as it allows. */
 export function isUsedUp(answer: AccountAnswer | null | undefined): boolean {
-  const told = (name: string) => Number(answer?.user_info?.[name]) || 0;
-  const allowed = told("max_connections");
-  return allowed > 0 && told("active_cons") >= allowed;
+  const { active, allowed } = connections(answer);
+  return allowed > 0 && active >= allowed;
+}
+
+/** There is a connection for one more. Of a single one that can't be said: whoever just took it may not be counted yet. */
+export function mayHaveMore(answer: AccountAnswer | null | undefined): boolean {
+  const { active, allowed } = connections(answer);
+  return allowed > Math.max(1, active);
 }
 
 /** The two addresses of a live channel; the one with extension `first` comes first. */
