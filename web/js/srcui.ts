@@ -8,7 +8,7 @@ import { daysLeft } from "./lib/account";
 import { accountOf, goesOn } from "./lib/deleted";
 import { count, s, shortDay } from "./lib/locale";
 import { isPlaylist } from "./lib/m3u";
-import { hasNoAccount, helpFor, isAccount, type Refusal } from "./lib/refusals";
+import { hasNoAccount, helpFor, type Refusal, refusalOf } from "./lib/refusals";
 import {
   canReload,
   httpLink,
@@ -382,7 +382,7 @@ function state({ at, ms = 0, err, warn }: Source): Markup {
   const slow = ms > 60_000 && ` · serveur lent (${Math.round(ms / 1000)} s)`;
   return html`${at > 0 && html`<p>Actualisé ${dtFr(at)}${slow}</p>`}${
     err && err.at > at
-      ? html`<p class="bad">⚠ ${isAccount(err) ? "Refusée" : "Injoignable"} depuis ${dtFr(err.at)} : ${err.msg}</p>`
+      ? html`<p class="bad">⚠ ${refusalOf(err) ? "Refusée" : "Injoignable"} depuis ${dtFr(err.at)} : ${err.msg}</p>`
       : warn &&
         html`<p class="warn">⚠ ${warn.msg} le ${dtFr(warn.at)}${warn.kept !== false && " (liste précédente gardée)"}</p>`
   }`;

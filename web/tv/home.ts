@@ -4,7 +4,7 @@ import type { Sight, Spot } from "../common/home/rows";
 import { stillGood, titles } from "../common/titles/recs";
 import { hear } from "../js/changes";
 import { note } from "../js/lib/perf";
-import { isAccount } from "../js/lib/refusals";
+import { refusalOf } from "../js/lib/refusals";
 import { settle } from "../js/lib/settle";
 import { canReload } from "../js/lib/sources";
 import { breathe, workAfter } from "../js/pacing";
@@ -168,8 +168,8 @@ export class Home extends OnAir {
         "« Personnaliser » lui rend ses rangées. Elles se remplissent avec ce que vous regardez.",
       );
     else if (down) {
-      const { err } = down;
-      const why = isAccount(err) ? `refuse ce compte : ${err!.msg}` : "ne répond pas";
+      const answer = refusalOf(down.err);
+      const why = answer ? `refuse ce compte : ${answer}` : "ne répond pas";
       this.hero.explain(`« ${srcLabel(down)} » ${why}`, "Rien n'est perdu : tout revient dès qu'il répond.");
     } else if (!on.some(canReload))
       this.hero.explain(

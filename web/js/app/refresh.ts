@@ -2,7 +2,7 @@ import { followNetwork } from "../../common/care/network";
 import { account, stillWanted } from "../../common/sources";
 import { tell } from "../changes";
 import { expiryWarning } from "../lib/account";
-import { HELP, helpFor, isAccount, Refusal, sentence } from "../lib/refusals";
+import { HELP, helpFor, Refusal, refusalOf } from "../lib/refusals";
 import { canReload, isDue, sourceId, srcLabel } from "../lib/sources";
 import { HOUR, MINUTE } from "../lib/units";
 import { xtInfo } from "../lib/xtream";
@@ -166,9 +166,7 @@ export function renderDown(): void {
   }
   const kept = S.ch.some((c) => sourceId(c) === source.id);
   const { err } = source;
-  // Some panels answer with a status alone.
-  const denied = err!.why === "denied" && sentence("denied", "tv");
-  const answer = denied || (isAccount(err) && err!.msg);
+  const answer = refusalOf(err);
   // The address of one that has loaded before is right: its server is away.
   const help = source.at && helpFor(err) === "address" ? "retry" : helpFor(err);
   draw(

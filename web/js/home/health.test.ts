@@ -65,6 +65,11 @@ test.each<[string, Partial<typeof S>, string[]]>([
     { srcs: [source("a", failed(HOUR, "login"))] },
     ["« a » : raison [Voir les sources]"],
   ],
+  [
+    "nor is one that refuses with a status alone",
+    { srcs: [source("a", failed(HOUR, "denied"))] },
+    ["« a » : accès refusé (identifiants ou abonnement) [Réessayer]"],
+  ],
   ["an old guide", { elast: NOW - 2.5 * DAY }, ["Guide des programmes vieux de 2 jours [Mettre à jour]"]],
   ["a guide of yesterday", { elast: NOW - 47 * HOUR }, []],
   [

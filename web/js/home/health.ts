@@ -2,7 +2,7 @@ import { isLost, lostSince } from "../../common/account/synclost";
 import { cloud, sync } from "../devices";
 import { expiryWarning } from "../lib/account";
 import { asksSignIn } from "../lib/google";
-import { isAccount } from "../lib/refusals";
+import { isAccount, refusalOf } from "../lib/refusals";
 import { srcLabel } from "../lib/sources";
 import { DAY } from "../lib/units";
 import { opt, S, setOpt } from "../store";
@@ -27,8 +27,10 @@ export interface HealthIssue {
 }
 
 /** What is wrong with a source that brings nothing: its server is away, or refuses the account. */
-export const silence = (s: Source): string =>
-  `« ${srcLabel(s)} » ${isAccount(s.err) ? `: ${s.err!.msg}` : "ne répond pas"}`;
+export function silence(s: Source): string {
+  const answer = refusalOf(s.err);
+  return `« ${srcLabel(s)} » ${answer ? `: ${answer}` : "ne répond pas"}`;
+}
 export const helpWith = (s: Source): Pick<HealthIssue, "b" | "q"> =>
   isAccount(s.err) ? { b: "Voir les sources", q: "src" } : { b: "Réessayer", q: "srcre" };
 

@@ -1,6 +1,6 @@
 import { catalogue } from "../catalogue";
 import { allOff, emptyBox } from "../emptystate";
-import { isAccount } from "../lib/refusals";
+import { refusalOf } from "../lib/refusals";
 import type { Piece } from "../patch";
 import { kids } from "../profiles";
 import { opt, S } from "../store";
@@ -86,7 +86,7 @@ function nothing(): Markup {
   const down = sources.find((s) => s.err && s.err.at > s.at);
   if (down) {
     const { b, q } = helpWith(down);
-    const text = isAccount(down.err)
+    const text = refusalOf(down.err)
       ? "Votre fournisseur refuse ce compte : vérifiez sa date de fin et les identifiants. Rien n'est perdu, tout revient dès qu'il l'accepte."
       : `Le serveur de votre fournisseur est injoignable pour le moment (${down.err!.msg}). Rien n'est perdu : tout revient dès qu'il répond.`;
     return emptyBox("warn", silence(down), text, button(q, q === "src" ? "db" : "refresh", b, "pri"));

@@ -39,7 +39,7 @@ test("an encrypted backup opens with its password only", async () => {
 
 test("a restored device keeps its identity and its sign-ins", () => {
   const text = `{"settings":{"ch":[1],"cloud":"theirs","fav":["x2"],"__proto__":{"bad":1},
-    "o":{"lang":"en","devId":"d2","trakt":"theirs","__proto__":{"bad":1}}}}`;
+    "o":{"lang":"en","devId":"d2","trakt":"theirs","syncLost":{"gdrive":1},"__proto__":{"bad":1}}}}`;
   const own = { cloud: "mine", fav: ["x1"], o: { devId: "d1", skip: 30 } };
   const state = restoredState(readBackup(text)!.settings, own, { skip: 10, lang: "fr" });
   expect(state).toEqual({ cloud: "mine", fav: ["x2"], o: { devId: "d1", lang: "en", skip: 10 } });

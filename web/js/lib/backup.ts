@@ -2,7 +2,7 @@ import { decrypt, isEncrypted } from "./crypt";
 import { type Bag, isBag } from "./objects";
 
 /** Options that belong to the device and its sign-ins, not to what it remembers. */
-const OWN = ["devId", "trakt", "gLast"] as const;
+const OWN = ["devId", "trakt", "gLast", "syncLost"] as const;
 
 /** What it signs in with, each with its secret. A television keeps its own elsewhere, and others may never have had one. */
 const CLIENTS = { gClient: "gSecret", traktId: "traktSecret" } as const;

@@ -201,6 +201,13 @@ function rowBehind(e: unknown): Row | undefined {
 /** True when the account is refused, by its provider or for want of a password, and the server is not at fault. */
 export const isAccount = (e: unknown): boolean => !!rowBehind(e)?.account;
 
+/** How the server turns the account of a load that failed away; empty when it is silent or at fault. */
+export function refusalOf(err: { msg: string; why?: string } | null | undefined): string {
+  // Some panels answer with a status alone.
+  if (err?.why === "denied") return sentence("denied", "tv");
+  return (isAccount(err) && err?.msg) || "";
+}
+
 const NO_ACCOUNT = new Set<unknown>(["missing", "unreadable", "invalid"] satisfies Cause[]);
 
 /** True when the server answers, but not as one that has accounts: the link of a list may then be open all the same. */
