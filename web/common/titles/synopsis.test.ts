@@ -187,12 +187,14 @@ test.each([
   ["TMDB", "Le Môle", ["Le Môle (1962) — TMDB", "Le Môle (2020) — TMDB"], wanted],
   ["Wikipédia", "Le Môle", ["Le Môle (film, 1962)", "Le Môle (film, 2019)"], wanted],
   ["Wikipédia", "Môle 1984", ["Môle 1984"], other],
+  ["Wikipédia", "Le Môle", ["Le Môle (film)"], undefined],
 ] as const)("%s knows « %s » of 2019 among %j by its year", async (src, name, titles, plot, serie?) => {
   const plots = [other, wanted];
   const sheet = serie ? "series/ficheserie_gen_cserie" : "film/fichefilm_gen_cfilm";
   const answer = ({ pathname: path, searchParams: query }: URL): string => {
     const id = query.get("pageids");
-    if (id) return JSON.stringify({ query: { pages: { [id]: { extract: plots[Number(id)] } } } });
+    const told = titles[0] === "Le Môle (film)" ? "Un film sorti en 1962.\n\n== Synopsis ==\n" : "";
+    if (id) return JSON.stringify({ query: { pages: { [id]: { extract: told + plots[Number(id)] } } } });
     if (query.has("srsearch"))
       return JSON.stringify({ query: { search: titles.map((title, pageid) => ({ title, pageid })) } });
     const n = Number(/\d+/.exec(path)?.[0] ?? -1);

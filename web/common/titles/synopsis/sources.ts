@@ -77,6 +77,7 @@ export const itunes: Source = async ({ variants, year, serie }) => {
 const KINDS = { fr: ["film", "série télévisée"], en: ["film", "TV series"] } as const;
 /** Articles beside the one about the title. */
 const ASIDE = /liste|saison|season|[ée]pisode|bande originale|soundtrack|personnage/i;
+const YEAR = /\b(?:19|20)\d\d\b/;
 
 export const wiki =
   (language: keyof typeof KINDS): Source =>
@@ -98,9 +99,10 @@ export const wiki =
           query?: { pages?: Record<string, Row> };
         };
         const extract = asText(answer?.query?.pages?.[id]?.["extract"]);
-        // A part of the title, or a longer one, is another film of the saga unless the year agrees.
+        // A part of the title, or a longer one, is another film of the saga unless the year agrees. One called the same is
+        // a namesake when its article tells other years only.
         const exact = i === 0 && sameTitle(variant, asText(hit["title"]), true);
-        if (!serie && !exact && !yearOk(extract, year)) continue;
+        if (!serie && (!exact || YEAR.test(extract)) && !yearOk(extract, year)) continue;
         const plot = wikiPlot(extract);
         if (plot.length > 40) return { plot, src: "Wikipédia" };
       }
