@@ -107,8 +107,8 @@ async function announce(r: Reminder): Promise<void> {
     const there = !c || C.curId() === c.id;
     tellPlayer({
       note: true,
-      // Over a picture, the Menu key opens what concerns its sound and size.
-      msg: there ? body : `${body} · Touche Guide pour y aller`,
+      // Over a picture, the Menu key opens its sound and size, and the Guide key what comes on that channel.
+      msg: there ? body : `${body} · Retour, puis touche Guide pour y aller`,
       long: true,
     });
     return sleep(NOTE);

@@ -4,6 +4,7 @@ import { desktop, item, reset, show, texts } from "../../../test/desktop";
 import { NAMES, TYPED } from "../../../test/typed";
 import { holdGuide } from "../../common/guide/programmes";
 import { tell } from "../changes";
+import { toggleReminder } from "../epgui";
 import { open as openGrid } from "../grid";
 import { HOUR } from "../lib/units";
 import { open as openPalette, pickChannel } from "../palette";
@@ -100,6 +101,22 @@ test("a guide that comes after the search is searched too", async () => {
   holdGuide({ E: { t: [{ s, e: s + HOUR, t: "À deux" }] }, N: {}, I: {} });
   tell("guide");
   await vi.waitFor(() => expect(texts("#qprog b")).toEqual(["À deux"]));
+});
+
+test("a reminder is marked at once where the search has found its programme, and under the player", async () => {
+  const c = item("x", "France 2", { tvg: "t" });
+  reset({ ch: [c] });
+  const s = Date.now() + HOUR;
+  holdGuide({ E: { t: [{ s, e: s + HOUR, t: "À deux" }] }, N: {}, I: {} });
+  st.cur = c;
+  await userEvent.fill(field(), "deux");
+  await vi.waitFor(() => expect(texts("#qprog b")).toEqual(["À deux"]));
+  const marked = () => ["#qprog i.on", "#epg [aria-pressed=true]"].map((mark) => !!$(mark));
+  // What was typed is drawn once more a moment later.
+  for (const set of [true, false]) {
+    toggleReminder(c, s, "À deux");
+    await vi.waitFor(() => expect(marked()).toEqual([set, set]));
+  }
 });
 
 test("in a long list too the arrow right after the last letter leads to what fits", async () => {

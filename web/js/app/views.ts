@@ -44,7 +44,7 @@ const VIEWS: readonly View[] = [
   { on: ["ticks"], shown: isList, draw: markTicks },
   // What is being looked for is drawn once it is found.
   { on: LIST, shown: () => isList() && !isFinding(), draw: renderChs },
-  { on: ["profile", "guide"], shown: () => !!st.q.trim(), draw: renderQProg },
+  { on: ["profile", "guide", "reminders"], shown: () => !!st.q.trim(), draw: renderQProg },
   { on: ["catalogue"], shown: () => !isList(), draw: leaveRows },
   { on: ["sources"], shown: () => isList() && !S.ch.length, draw: renderChs },
   { on: ["look"], shown: isList, draw: remeasure },

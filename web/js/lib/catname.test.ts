@@ -19,6 +19,7 @@ test.each([
   ["VOD - ACTION", "VOD", "Action"],
   ["EN-ACTION", "EN", "Action"],
   ["VOD-ACTION", "VOD", "Action"],
+  ["[EN-ACTION]", "EN", "Action"],
   ["SCI-FI", "", "SCI-FI"],
   ["[SCI-FI]", "", "[SCI-FI]"],
   ["TV-RÉALITÉ", "", "TV-Réalité"],

@@ -34,7 +34,9 @@ function read(label: string): { readonly code: string; readonly name: string } {
   const word = /^\s*[|[(]?\s*([A-Z]+)-\S/.exec(text)?.[1];
   if (!m || (word && !Object.hasOwn(NAMES, word) && !isLeadTag(word)))
     return { code: "", name: calmDown(text) };
-  return { code: m[1]!, name: calmDown(m[2]!) };
+  // "[EN-ACTION]"
+  const name = /^\s*[[(][^\])]*[\])]\s*$/.test(text) ? m[2]!.replace(/\s*[\])]\s*$/, "") : m[2]!;
+  return { code: m[1]!, name: calmDown(name) };
 }
 
 /** A category as it is shown: its country code apart, the name without decoration. */

@@ -436,7 +436,11 @@ export default [
   ["dans {1} min", "in {1} min", "over {1} min"],
   ["« {1} » commence {2} sur {3}", "“{1}” starts {=2} on {3}", "„{1}” begint {=2} op {3}"],
   ["« {1} » commence {2}", "“{1}” starts {=2}", "„{1}” begint {=2}"],
-  ["Touche Guide pour y aller", "Guide key to go there", "Gids-toets om ernaartoe te gaan"],
+  [
+    "Retour, puis touche Guide pour y aller",
+    "Back, then Guide key to go there",
+    "Terug, dan Gids-toets om ernaartoe te gaan",
+  ],
   ["Menu › Guide TV pour y aller", "Menu › TV guide to go there", "Menu › Tv-gids om ernaartoe te gaan"],
   ["Rappel", "Reminder", "Herinnering"],
   ["Regarder sur {1}", "Watch on {1}", "Kijken op {1}"],

@@ -138,7 +138,7 @@ const others = [
     "FR| CNEWS",
   ],
   ...["À nous deux (1979)", "La France à deux (2020)"],
-  ...["France 24 Ⓨ", "KTO (404p) [Not 24/7]"],
+  ...["France 24 Ⓨ", "KTO (404p) [Not 24/7]", "À nous deux [24/7]"],
 ].map((name, i) => item(`o${i}`, /\d{4}/.test(name) ? "film" : "live", name, "Autres"));
 
 test.each([

@@ -39,16 +39,16 @@ const channelKey = (c: CatalogItem): string => liveKeyOf(c).split("|", 2).join("
 /** A name without what public lists add to it: "France 24 Ⓨ", "KTO (404p) [Not 24/7]". */
 const bareName = (name: string): string => searchName(dropBrackets(name).replace(/[\u24b6-\u24e9]/g, ""));
 
-/**
- * Those that are called so. The name that something had before the user's own counts when nothing else has it, and what
- * is added to a name only when no other is called so.
- */
+/** Those that are called so. The name that something had before the user's own counts when nothing else has it. */
 function named(items: CatalogItem[], query: string): CatalogItem[] {
   const is = calledSo(query);
-  for (const title of [(c: CatalogItem) => ({ n: searchName(nameOf(c)) }), searched]) {
-    const found = items.filter((c) => is(title(c)));
-    if (found.length) return found;
-  }
+  const now = items.filter((c) => is({ n: searchName(nameOf(c)) }));
+  return now.length ? now : items.filter((c) => is(searched(c)));
+}
+
+/** Those that are called so but for what is added. */
+function barelyNamed(items: CatalogItem[], query: string): CatalogItem[] {
+  const is = calledSo(query);
   return items.filter((c) => is({ n: bareName(nameOf(c)) }));
 }
 
@@ -83,7 +83,9 @@ async function voiceGo(text: string, fromPlayer = false): Promise<void> {
   const kind = spokenKind(text);
   const types = kind ? [kind] : TYPES;
   const { query, found } = bestWritten(lookedUp(text, types))!;
-  const of = (type: ItemType) => (types.some((t) => t === type) ? named(found[type], query) : []);
+  // A series called "Friends" comes before a channel called "Friends (24h)".
+  const look = types.some((type) => named(found[type], query).length) ? named : barelyNamed;
+  const of = (type: ItemType) => (types.some((t) => t === type) ? look(found[type], query) : []);
   const channels = of("live");
   const channel = single(channels, channelKey);
   if (channel) {
