@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
 import type { CatalogItem, Source } from "../types/catalog";
-import { accountOf, type Deleted, markOf, nothingDeleted, settle } from "./deleted";
+import { accountOf, type Deleted, markOf, nothingDeleted, renumber, settle } from "./deleted";
+import { parseM3U } from "./m3u";
+import { finish } from "./steps";
 
 const source = (more: Partial<Source>): Source => ({ id: "a", kind: "xt", name: "", at: 0, ...more });
 const item = (more: Partial<CatalogItem>): CatalogItem => ({
@@ -111,4 +113,11 @@ test("what was deleted of an account stays with it when its source is edited or 
   expect(now.have.names).toEqual({ x1: "Première", "c:x1": "Une !" });
   expect(now.have.trash).toEqual([other, { ...one, id: "c:x1", s: "c" }]);
   expect(markOf(now.have.trash[1]!, accountOf(back))).toBe(marks[0]);
+});
+
+test("a channel among the films of a playlist keeps its key where another source takes its place", () => {
+  const line = '#EXTINF:-1 tvg-id="a" group-title="Cinéma" catchup="shift",A';
+  const list = parseM3U(`#EXTM3U\n${line}\nhttp://h.test/a/mono.m3u8`);
+  finish(renumber(list, "a", source({ id: "b", kind: "m3u" })));
+  expect(list).toMatchObject([{ s: "b", type: "live", _k: "U|http://h.test/a/mono.m3u8" }]);
 });

@@ -154,7 +154,8 @@ export function* renumber(list: readonly CatalogItem[], from: string, to: Source
     if (++n % 1000 === 0) yield;
     c.id = idIn(to.id, c.id, from);
     c.s = to.id;
-    c._k = undefined;
+    // What a playlist's entry is known by came with it, and can't always be made again.
+    if (to.kind === "xt") c._k = undefined;
     itemKey(c, [to]);
   }
 }
