@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Face } from "../../host/room";
 import type { Ctx } from "../../web/js/app/ctx";
 import { newPin } from "../../web/js/lib/pin";
-import type { State } from "../../web/js/store";
+import { KEY, type State } from "../../web/js/store";
 import type { CatalogItem } from "../../web/js/types/catalog";
 import { placesAt } from "../outside";
 import { CLIENT } from "../outside/google";
@@ -296,6 +296,11 @@ test.each([
   ["with an account", true],
 ])("a household goes from a PC to a television and back, %s", async (_, account) => {
   const [tv, next] = [await start("tv"), await start("pc")];
+  // Who watches is asked once the account's profiles are there, which may be in the middle of anything.
+  await tv.page.addInitScript((key) => {
+    const state = JSON.parse(localStorage[key] ?? "{}");
+    localStorage[key] = JSON.stringify({ ...state, o: { ...state.o, gProfAsked: true } });
+  }, KEY);
   if (account) await join(tv);
   else await tv.page.goto(tv.running.host.origin);
   await tv.page.locator("body.ready").waitFor();
@@ -311,11 +316,6 @@ test.each([
     await chambre.running.host.setConfig({ remote: true });
     await join(chambre);
     await isOn(chambre);
-  }
-  if (account) {
-    // Another device has brought a profile.
-    await tv.page.getByText("Changer de profil").waitFor();
-    await press(tv.page, "Enter");
   }
   await open(next);
   await add(next.page);
