@@ -6,7 +6,7 @@ import { findDead } from "../common/care/channelcheck";
 import type { Ctx } from "./app/ctx";
 import { tell } from "./changes";
 import { checkFavs, health, reports } from "./diagnosis/tools";
-import { opt, S, setOpt, setOpts } from "./store";
+import { boot, opt, S, setOpt, setOpts } from "./store";
 import type { CatalogItem } from "./types/catalog";
 import type { NetTestResult } from "./types/host";
 import type { UpdateCheck } from "./types/updates";
@@ -138,7 +138,7 @@ test("the pane of cuts says what happened, and its button changes the setting th
   pane.remove();
 });
 
-test("a locked channel is named neither among the cuts nor in a report, once the lock has closed", () => {
+test("a locked channel is named neither among the cuts nor in a report, once the lock has closed", async () => {
   const day = new Date().toISOString().slice(0, 10);
   const cuts = { t: Date.now(), d: { [day]: 1 }, r: {}, c: {}, f: {}, m: {} };
   const about = { at: Date.now(), boots: 0, kind: "cuts" as const };
@@ -162,6 +162,12 @@ test("a locked channel is named neither among the cuts nor in a report, once the
   tell("profile");
   expect(named()).toEqual([new Set(["Chaîne 2"]), new Set(["Chaîne 2"])]);
   expect(panes[1]!.textContent).toContain("Flux stable");
+  // Opened before the whole list is there, they are named as soon as it is.
+  boot.partial = true;
+  reports(panes[1]!);
+  expect(named()[1]).toEqual(new Set());
+  boot.partial = false;
+  await vi.waitFor(() => expect(named()[1]).toEqual(new Set(["Chaîne 2"])));
   for (const pane of panes) pane.remove();
 });
 

@@ -637,6 +637,10 @@ it("names and plays no recording until the whole list tells whose it is", async 
   // After a backup was restored there is none, until the provider answers.
   show([]);
   await vi.waitFor(() => expect(read($("#rLib"))).toBe("Aucun enregistrement dans le dossier."));
+  // Of two subscriptions one has answered.
+  S.srcs = [...srcs, { ...srcs[0]!, id: "b" }];
+  show([two]);
+  await vi.waitFor(() => expect(rows("rLib")).toEqual([expect.stringContaining("Deux Film")]));
   one.group = group;
 });
 

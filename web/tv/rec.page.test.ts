@@ -565,6 +565,12 @@ test("a child takes back what he recorded or planned himself, and nothing of his
   host.on = [{ id: "tf1", file: "/rec/TF1.ts", start: NOW, bytes: 1 }];
   await recRefresh();
   expect(stop()).toContain("Un adulte");
+  // His father has stopped it, and the child begins another one by accident.
+  C.isPlaying = () => false;
+  host.on = [];
+  await recRefresh();
+  await recToggle(tf1);
+  await ends();
   S.pin = "";
   void setOpt("gProfiles", []);
   void setOpt("gProf", "");

@@ -80,6 +80,9 @@ test("whoever plans a broadcast again gets the longer and the repeated one, and 
   expect(wants(120)).toEqual([[120, undefined]]);
   expect(wants(120, { rep: "day" })).toEqual([[120, "day"]]);
   expect(wants(60)).toEqual([[120, "day"]]);
+  // What was his father's too isn't a child's to call off.
+  wants(180, { rep: "day", by: "child" });
+  expect(schedules.list().map((p) => p.by)).toEqual([undefined]);
 
   vi.setSystemTime(at("2026-03-27T20:10"));
   schedules.tick();

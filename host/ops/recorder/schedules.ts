@@ -40,8 +40,11 @@ export function makeSchedules({ memory, clock, isRecording, start, waits, change
     const known = memory.plans.find((p) => covers(p, plan) && holds(p));
     if (known) return known.id;
     const id = newId();
-    const others = memory.plans.filter((p) => p.on || !covers(plan, p));
-    memory.plans = [...others, { ...plan, id, on: 0 as const }].sort((a, b) => a.s - b.s);
+    const gone = memory.plans.filter((p) => !p.on && covers(plan, p));
+    const others = memory.plans.filter((p) => !gone.includes(p));
+    // It stands for what others had planned too: a child doesn't call that off.
+    const by = gone.every((p) => p.by === plan.by) ? plan.by : undefined;
+    memory.plans = [...others, { ...plan, by, id, on: 0 as const }].sort((a, b) => a.s - b.s);
     return id;
   }
 

@@ -1,6 +1,7 @@
 import { timesTold } from "../../js/changes";
 import { letters } from "../../js/lib/names";
 import { beginnings, itemsIn, type Named, namesake, originsOf } from "../../js/lib/namesake";
+import { sourceId } from "../../js/lib/sources";
 import { type Trace, traceOf } from "../../js/lib/trace";
 import { boot, S } from "../../js/store";
 import { catalogue } from "../catalogue";
@@ -15,11 +16,21 @@ const isUnread = (): boolean => boot.partial || (!S.ch.length && S.srcs.length >
 
 const known = new Map<string, readonly Named[]>();
 let isOf: Trace | undefined;
+/** The list of a subscription has never come: what no other one knows may be locked there. */
+let lacks = false;
+
+function lacksList(): boolean {
+  const there = new Set(S.ch.map(sourceId));
+  return S.srcs.some(({ id, on }) => on !== false && !there.has(id));
+}
 
 /** The items that each name begins with, as their providers call them. */
 function look(names: readonly string[]): void {
   const of = [S.ch, S.ch.length, timesTold("catalogue"), timesTold("index")];
-  if (!isOf?.(...of)) known.clear();
+  if (!isOf?.(...of)) {
+    known.clear();
+    lacks = lacksList();
+  }
   isOf = traceOf(...of);
   for (const [name, found] of itemsIn(
     names.filter((n) => !known.has(n)),
@@ -50,7 +61,12 @@ export function hiddenNames(names: readonly string[]): Set<string> {
   if (isUnread()) return new Set(names);
   look(names);
   const other = (name: string) => ({ id: "", type: "film", name, group: "", logo: "", tvg: "" }) as const;
-  return new Set(names.filter((name) => catalogue.lock.hides(itemOf(name) ?? other(name))));
+  return new Set(
+    names.filter((name) => {
+      const c = itemOf(name);
+      return (!c && lacks) || catalogue.lock.hides(c ?? other(name));
+    }),
+  );
 }
 
 export const isNameHidden = (name: string): boolean => hiddenNames([name]).size > 0;

@@ -14,8 +14,9 @@ export const running = new Map<ItemId, RunningRecording>();
 export const isRecording = (id: ItemId): boolean => running.has(id);
 /** Whether the one who watches has begun this himself, or planned it: then he needs no adult to end it. */
 export function isOwn(id: ItemId): boolean {
-  const begun = S.sch.find((p) => p.on && p.cid === id) ?? running.get(id);
-  return begun?.by === author();
+  // A television keeps a plan whose recording was stopped: somebody may have begun another one since.
+  const by = running.get(id)?.by ?? S.sch.find((p) => p.on && p.cid === id)?.by;
+  return by === author();
 }
 
 /** The subscription of a channel. */
@@ -82,10 +83,17 @@ export const begunHere = new Set<ItemId>();
 /** It is recorded, or about to be: the host refuses a second recording. */
 export const isBusy = (id: ItemId): boolean => isRecording(id) || starting.has(id);
 
-/** Has the host record. `order` may take its time, and fail with the reason. */
-export async function begin(id: ItemId, order: () => Promise<RecordingStart>): Promise<Started> {
+/**
+ * Has the host record. `order` may take its time, and fail with the reason. What is `planned` isn't the viewer's: its
+ * plan says whose it is.
+ */
+export async function begin(
+  id: ItemId,
+  order: () => Promise<RecordingStart>,
+  planned = false,
+): Promise<Started> {
   starting.add(id);
-  const by = author();
+  const by = planned ? undefined : author();
   const answer = await order()
     .then((o): Promise<Started> => globalThis.rec!.start!(o))
     .catch((e: Error): Started => ({ ok: false, error: e.message }));

@@ -9,7 +9,7 @@ import type { Diagnosis } from "../lib/diagnose";
 import { connections, playing } from "../playing";
 import { share } from "../report";
 import { BOOT } from "../safemode";
-import { opt, S, save, setOpt, setOpts } from "../store";
+import { boot, opt, S, save, setOpt, setOpts, whenFull } from "../store";
 import type { ItemId } from "../types/catalog";
 import type { IncidentReport } from "../types/diagnosis";
 import type { NetTestResult } from "../types/host";
@@ -247,6 +247,8 @@ hear("reports", () => list && reports(list));
 
 export function reports(el: HTMLElement): void {
   list = el;
+  // What the closed lock hides of them is known with the whole list.
+  if (boot.partial) void whenFull().then(drawAgain);
   const rows = readable(all());
   const read = $$("details[open]", el).map((one) => one.parentElement!.dataset["id"]);
   const row = (id: string) => rows.find((r) => r.id === id)!;
@@ -276,7 +278,8 @@ export function reports(el: HTMLElement): void {
 // The lock may close while they are shown. When the settings are opened, all is drawn anew.
 const isSeen = (el?: HTMLElement): el is HTMLElement =>
   !!el?.isConnected && !el.closest("dialog:not([open])");
-hear("profile", () => {
+function drawAgain(): void {
   if (isSeen(cutsAt)) health(cutsAt);
   if (isSeen(list)) reports(list);
-});
+}
+hear("profile", drawAgain);

@@ -88,13 +88,17 @@ export async function startRec(
   ms: number,
   plan: Pick<RecordingStart, "from" | "after"> = {},
 ): Promise<boolean> {
-  const answer = await begin(id, async () => {
-    // Whoever watched until now may have the only connection.
-    await Promise.all([isOver(), hasLeft()]);
-    // A portal that refuses says so here. The host of a PC asks it again for each connection.
-    const link = /^stalker:/i.test(url) ? await globalThis.__stkResolve!(url) : url;
-    return { id, url: globalThis.android ? link : url, name, dir: S.rdir, ms, ...plan };
-  });
+  const answer = await begin(
+    id,
+    async () => {
+      // Whoever watched until now may have the only connection.
+      await Promise.all([isOver(), hasLeft()]);
+      // A portal that refuses says so here. The host of a PC asks it again for each connection.
+      const link = /^stalker:/i.test(url) ? await globalThis.__stkResolve!(url) : url;
+      return { id, url: globalThis.android ? link : url, name, dir: S.rdir, ms, ...plan };
+    },
+    plan.from !== undefined,
+  );
   lastRecErr = answer.ok ? undefined : answer;
   if (answer.ok) void pollRec();
   return answer.ok;
