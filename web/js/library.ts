@@ -32,20 +32,16 @@ function actions({ name }: LibraryFile): Markup {
   }<button type="button" class="rec-x" data-act="remove" title="Supprimer" aria-label="Supprimer">${ic("trash", 17)}</button>`;
 }
 
-/** What a file is called in the list. A recording and its copy in MP4 share a title: then the ending tells them apart. */
-function label({ name }: LibraryFile, all: readonly LibraryFile[]): string {
+/** The ending, where a recording and its copy in MP4 share a title. Its line has room for it: long titles are cut. */
+function ending({ name }: LibraryFile, all: readonly LibraryFile[]): string {
   const own = title(name);
   const isShared = all.some((f) => f.name !== name && f.name.startsWith(own) && title(f.name) === own);
-  return isShared ? name : own;
+  return isShared ? ` · ${name.slice(own.length + 1).toUpperCase()}` : "";
 }
 
-const row = (
-  file: LibraryFile,
-  _: number,
-  all: readonly LibraryFile[],
-): Markup => html`<li data-f="${file.name}">
+const row = (file: LibraryFile): Markup => html`<li data-f="${file.name}">
   ${ic(file.live ? "rec" : "film", 18)}
-  <div><b translate="no">${label(file, all)}</b><small></small></div>
+  <div><b translate="no">${title(file.name)}</b><small></small></div>
   ${!file.live && actions(file)}
 </li>`;
 
@@ -82,8 +78,9 @@ export async function render(at: HTMLElement | null | undefined): Promise<void> 
   );
   // Written by themselves: they change while a file grows, and its neighbours' buttons shouldn't.
   for (const [i, note] of $$("small", at).entries()) {
-    const { size, at: when, live } = files[i]!;
-    setText(note, `${fmtBytes(size)} – ${dtFr(when)}${live ? " · en cours" : ""}`);
+    const file = files[i]!;
+    const { size, at: when, live } = file;
+    setText(note, `${fmtBytes(size)} – ${dtFr(when)}${ending(file, files)}${live ? " · en cours" : ""}`);
   }
 }
 

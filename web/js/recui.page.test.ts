@@ -786,3 +786,17 @@ it("plays what is in the folder, and leaves alone what is still written", async 
   );
   expect($$("dialog[open]")).toEqual([]);
 });
+
+it("tells a recording from its copy in MP4, however long their title", async () => {
+  const long = "Canal Horizon - Le grand débat de la présidentielle, deuxième partie 2026-05-15 20h55";
+  host.files = [`${long}.ts`, `${long}.mp4`, "Film.ts"].map((name) => ({
+    name,
+    size: 3e9,
+    at: NOW,
+    live: false,
+  }));
+  await openPlan();
+  await vi.waitFor(() => expect($$("#rLib li")).toHaveLength(3));
+  const notes = $$("#rLib small");
+  expect(notes.map((note) => / · (\w+)$/.exec(read(note) ?? "")?.[1])).toEqual(["TS", "MP4", undefined]);
+});
