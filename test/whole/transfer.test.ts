@@ -253,6 +253,9 @@ async function send(tv: Device, text: string): Promise<void> {
   await phone.setInputFiles("#backup", file);
   await page.getByText("Sauvegarde reçue du téléphone").waitFor();
   await press(page, "ArrowUp");
+  // The account may have brought its code by now.
+  const asked = page.locator("dialog.code").waitFor();
+  asked.then(() => press(page, ...PIN, "Enter")).catch(() => {});
   await Promise.all([page.waitForEvent("load"), press(page, "Enter")]);
   await phone.close();
 }
