@@ -796,7 +796,7 @@ it("tells a recording from its copy in MP4, however long their title", async () 
     live: false,
   }));
   await openPlan();
-  await vi.waitFor(() => expect($$("#rLib li")).toHaveLength(3));
-  const notes = $$("#rLib small");
-  expect(notes.map((note) => / · (\w+)$/.exec(read(note) ?? "")?.[1])).toEqual(["TS", "MP4", undefined]);
+  // Until then the files of before may stand there.
+  const endings = () => $$("#rLib small").map((note) => / · (\w+)$/.exec(read(note) ?? "")?.[1]);
+  await vi.waitFor(() => expect(endings()).toEqual(["TS", "MP4", undefined]));
 });
