@@ -549,6 +549,9 @@ test("a child takes back what he recorded or planned himself, and nothing of his
 
   void setOpt("gProf", "p1");
   await recToggle(tf1);
+  // The application starts anew meanwhile.
+  REC.on.clear();
+  await recRefresh();
   await ends();
   await recProgram(tf1, tomorrow!);
   await unrecord(tf1, tomorrow!);

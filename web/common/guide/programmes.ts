@@ -13,7 +13,7 @@ import {
   shiftList,
   shiftP,
 } from "../../js/lib/epg";
-import { type Candidate, candidates } from "../../js/lib/epgassoc";
+import { type Candidate, candidates, MOST } from "../../js/lib/epgassoc";
 import { isOver, nowNext, tidy } from "../../js/lib/epgtidy";
 import { isLive } from "../../js/lib/itemrules";
 import { isSep, normName } from "../../js/lib/names";
@@ -21,9 +21,10 @@ import { hold } from "../../js/lib/objects";
 import { MINUTE } from "../../js/lib/units";
 import { xtBase } from "../../js/lib/xtream";
 import { nextPicture } from "../../js/pacing";
-import { S, saveNow } from "../../js/store";
+import { boot, S, saveNow } from "../../js/store";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { GuideMaps, GuideOffset, Programme } from "../../js/types/guide";
+import { catalogue } from "../catalogue";
 import { ask, json, xid, xtOf } from "../sources";
 
 /*
@@ -176,9 +177,20 @@ export const nextOf = (c: CatalogItem): Programme | null => shiftP(nowNext(rawEp
 
 // Links made by hand
 
-/** Guide channels that may be the one typed, with what they have on. */
-export const epgCandidates = (text: string): Candidate[] =>
-  candidates(guide.E, guide.N, text, normName, guideNow());
+/** Guide channels that may be the one typed, with what they have on. The closed lock names none of those that it hides. */
+export function epgCandidates(text: string): Candidate[] {
+  const closed = catalogue.lock.closed();
+  const found = candidates(guide.E, guide.N, text, normName, guideNow(), closed ? Infinity : MOST);
+  if (!closed) return found;
+  const keys = new Set(found.map(({ key }) => key));
+  const [open, shut] = [new Set<string>(), new Set<string>()];
+  for (const c of S.ch) {
+    const key = isLive(c) ? epgKey(c) : "";
+    if (keys.has(key)) (catalogue.lock.hides(c) ? shut : open).add(key);
+  }
+  // Whose the others are, only the whole list can tell.
+  return found.filter(({ key }) => open.has(key) || !(boot.partial || shut.has(key))).slice(0, MOST);
+}
 
 /** The guide channel chosen for a channel; empty when none was. */
 export const epgMapOf = (c: CatalogItem): string =>

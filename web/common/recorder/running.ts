@@ -1,6 +1,6 @@
 import { tell } from "../../js/changes";
 import { sourceId } from "../../js/lib/sources";
-import { S } from "../../js/store";
+import { opt, S, setOpt } from "../../js/store";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { HostOps } from "../../js/types/host";
 import type { RecordingStart, RunningRecording } from "../../js/types/recording";
@@ -65,7 +65,7 @@ export async function lookAgain(): Promise<ItemId[]> {
   if (asked !== known) return lookAgain();
   running.clear();
   for (const r of list) {
-    const { dl = r.dl, by } = before.get(r.id) ?? {};
+    const { dl = r.dl, by = opt("recBy")[r.file] } = before.get(r.id) ?? {};
     running.set(r.id, { ...r, dl, by });
   }
   told();
@@ -98,7 +98,10 @@ export async function begin(
     .then((o): Promise<Started> => globalThis.rec!.start!(o))
     .catch((e: Error): Started => ({ ok: false, error: e.message }));
   starting.delete(id);
-  if (answer.ok) begunHere.add(id);
-  if (answer.ok) note({ id, file: answer.file ?? "", start: Date.now(), bytes: 0, by });
+  if (!answer.ok) return answer;
+  begunHere.add(id);
+  note({ id, file: answer.file ?? "", start: Date.now(), bytes: 0, by });
+  const files = [...running.values()].flatMap((r) => (r.by && r.file ? [[r.file, r.by]] : []));
+  void setOpt("recBy", Object.fromEntries(files));
   return answer;
 }

@@ -10,6 +10,9 @@ export interface Candidate {
   now: string;
 }
 
+/** Whoever looks for one channel reads no further. */
+export const MOST = 40;
+
 /** 3 for the name itself, near 2 for a name that contains the text, 1 for a name within the text, else 0. */
 function score(name: string, text: string): number {
   if (!name || !text) return 0;
@@ -28,7 +31,7 @@ export function candidates(
   text: string,
   norm: (name: string) => string,
   now = Date.now(),
-  max = 40,
+  max = MOST,
 ): Candidate[] {
   const name = norm(text);
   const id = text.trim().toLowerCase();

@@ -408,6 +408,8 @@ const MORE = {
   recRules: list<RecordingRule>(),
   /** By source: whether one channel can be watched while another is recorded. */
   dualOk: map<boolean>(),
+  /** Who began what is being recorded, by its file: he may end it after a restart too. */
+  recBy: map<string>(),
   /** What the recorder said that went wrong, the newest first. */
   recWarn: list<RecorderWarning>(),
 

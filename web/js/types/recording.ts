@@ -34,7 +34,7 @@ export interface RunningRecording {
   waits?: boolean;
   /** It is refused a connection, or cut off again and again: something else uses the only one. */
   lacks?: boolean;
-  /** Who began it on this page. */
+  /** Who began it on this device. */
   by?: string;
 }
 

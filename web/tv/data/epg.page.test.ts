@@ -1,11 +1,11 @@
 import "../data";
 import { afterEach, beforeEach, expect, inject, it, vi } from "vitest";
 import { remote } from "../../../test/provider/remote";
-import { holdGuide } from "../../common/guide/programmes";
+import { epgCandidates, holdGuide } from "../../common/guide/programmes";
 import { hear } from "../../js/changes";
 import { DAY, HOUR } from "../../js/lib/units";
 import { request } from "../../js/net";
-import { idbGet, S } from "../../js/store";
+import { boot, idbGet, S } from "../../js/store";
 import type { CatalogItem, Source } from "../../js/types/catalog";
 import type { GuideMaps, Programme } from "../../js/types/guide";
 import { D, lockHook, reindex } from "./catalog";
@@ -217,6 +217,33 @@ it("borrows what is on from a channel of the same name, unless names can't be co
   expect(titles([a, b, c, d])).toEqual(["Le match", "Le match", undefined, "Le journal"]);
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 20_000 });
   expect(titles([a, b])).toEqual(["Le débat", "Le débat"]);
+});
+
+it("offers nobody the guide of locked channels while the lock is closed", () => {
+  const open = { ...lockHook };
+  const list = [channel("jour", { name: "Azur" }), channel("nuit", { name: "Azur nuit", group: "Nuit" })];
+  S.srcs = [{ id: "a", kind: "m3u", name: "", at: 0, on: true }];
+  holdGuide({
+    E: { jour: [], nuit: [], autre: [] },
+    N: { azur: "jour", azurnuit: "nuit", azurplus: "autre" },
+    I: {},
+  });
+  const offered = (closed: boolean, partial = false) => {
+    Object.assign(lockHook, { active: () => closed, pin: () => true });
+    boot.partial = partial;
+    show(list);
+    return epgCandidates("Azur").map(({ key }) => key);
+  };
+  S.lock = ["Nuit"];
+  expect([offered(false), offered(true), offered(true, true)]).toEqual([
+    ["jour", "nuit", "autre"],
+    ["jour", "autre"],
+    ["jour"],
+  ]);
+  Object.assign(lockHook, open);
+  boot.partial = false;
+  S.lock = [];
+  show(list);
 });
 
 it("answers in shown time, for any part of the guide", () => {
