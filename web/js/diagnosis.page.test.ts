@@ -3,9 +3,11 @@ import { click, desktop, item, press, reset, texts } from "../../test/desktop";
 import { remote } from "../../test/provider/remote";
 import { read } from "../../test/read";
 import { findDead } from "../common/care/channelcheck";
+import { searches } from "../common/titles/trailers";
 import type { Ctx } from "./app/ctx";
 import { tell } from "./changes";
 import { checkFavs, health, reports } from "./diagnosis/tools";
+import { LOG } from "./lib/trailer";
 import { boot, opt, S, setOpt, setOpts } from "./store";
 import type { CatalogItem } from "./types/catalog";
 import type { NetTestResult } from "./types/host";
@@ -138,7 +140,7 @@ test("the pane of cuts says what happened, and its button changes the setting th
   pane.remove();
 });
 
-test("a locked channel is named neither among the cuts nor in a report, once the lock has closed", async () => {
+test("nothing locked is named among cuts, searches for trailers and in reports, once the lock has closed", async () => {
   const day = new Date().toISOString().slice(0, 10);
   const cuts = { t: Date.now(), d: { [day]: 1 }, r: {}, c: {}, f: {}, m: {} };
   const about = { at: Date.now(), boots: 0, kind: "cuts" as const };
@@ -157,9 +159,13 @@ test("a locked channel is named neither among the cuts nor in a report, once the
   });
   const named = () => panes.map((pane) => new Set(pane.textContent!.match(/Chaîne \d/g)));
   const both = new Set(["Chaîne 1", "Chaîne 2"]);
+  for (const title of both)
+    LOG.unshift({ title, at: 0, year: "", orig: "", q: [], n: 0, kept: 0, tmdb: 0, why: "" });
   expect(named()).toEqual([both, both]);
+  expect(searches(2)).toHaveLength(2);
   S.pin = "a:b";
   tell("profile");
+  expect(searches(2)).toEqual([["Chaîne 2", expect.anything()]]);
   expect(named()).toEqual([new Set(["Chaîne 2"]), new Set(["Chaîne 2"])]);
   expect(panes[1]!.textContent).toContain("Flux stable");
   // Opened before the whole list is there, they are named as soon as it is.

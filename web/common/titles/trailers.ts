@@ -11,6 +11,7 @@ import {
 } from "../../js/lib/trailer";
 import { trGet, trKey, trPut } from "../../js/lib/trcache";
 import { S, save } from "../../js/store";
+import { hiddenNames } from "../people/named";
 import { yearFor } from "./about";
 import { hasKey } from "./tmdb";
 import { isGone } from "./ytframe";
@@ -115,9 +116,12 @@ export async function seekTrailers(asked: Sought): Promise<TrailerList> {
   return known;
 }
 
-/** How the last searches went, for reports. */
-export const searches = (most: number): [title: string, found: string][] =>
-  LOG.slice(0, most).map(({ title, year, orig, tmdb, n, kept, why }) => [
+/** How the last searches went, for reports: without the titles that the closed lock hides. */
+export function searches(most: number): [title: string, found: string][] {
+  const hidden = hiddenNames(LOG.map(({ title }) => title));
+  const shown = LOG.filter(({ title }) => !hidden.has(title)).slice(0, most);
+  return shown.map(({ title, year, orig, tmdb, n, kept, why }) => [
     `${title}${year ? ` (${year})` : ""}`,
     `original : ${orig || "—"} · TMDB ${tmdb} · YouTube ${n} résultats, ${kept} retenus${why ? ` · ${why}` : ""}`,
   ]);
+}
