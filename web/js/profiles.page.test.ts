@@ -8,7 +8,7 @@ import { addProfile, askPin, changePin, open, pick, removePin, setupPin, switchT
 import { square } from "./profiles/avatar";
 import { opt, S, type State, setOpt } from "./store";
 import type { Profile } from "./types/state";
-import { closePop } from "./ui";
+import { closePop, toast } from "./ui";
 import { $, $$ } from "./util";
 
 const profile = (n: number, name: string, more: Partial<Profile> = {}): Profile => ({
@@ -236,8 +236,11 @@ test("what an adult opened is closed to the next profile, and to the same one la
   await answer("1234");
   expect(seen()).toBe(2);
   for (const id of ["p4", "p0"]) {
+    open();
+    toast("« Une » commence", "bell");
     await switchTo(id);
     expect(seen()).toBe(0);
+    expect([$$("dialog[open]").length, texts("#toasts .toast:not(.out) span").length]).toEqual([0, 1]);
   }
 });
 

@@ -127,6 +127,9 @@ export const toast: DialogSlice["toast"] = (text, kind = "info", { action, ms }:
   clearOf(column.parentElement!);
 };
 
+/** Takes all notices away: they were for somebody else. */
+export const dropNotices = (): void => [...notices.keys()].forEach(leave);
+
 // Dialogs
 
 /** The head of a dialog: its title, which names it, what else stands there, and the way out. */

@@ -19,7 +19,7 @@ import { asIs } from "../lib/translate";
 import { curProfile, gestureAt, opt, S, save, saveNow, setOpt, switchProfile } from "../store";
 import type { Offered } from "../types/ctx";
 import type { Profile } from "../types/state";
-import { ask, dlgHead, lockShown, openDlg, toast } from "../ui";
+import { ask, closeDlgs, dlgHead, dropNotices, lockShown, openDlg, toast } from "../ui";
 import { $, draw, html, ic, insert, type Markup } from "../util";
 import { avatar, avatarMenu } from "./avatar";
 import { mayDo } from "./pin";
@@ -76,6 +76,9 @@ export async function switchTo(id: string): Promise<boolean> {
   // It may be the one that he has kept on another device.
   if (S.prof === id) changed();
   else if (!switchProfile(id)) return false;
+  // What the one before had open or was told may name what is locked now.
+  closeDlgs();
+  dropNotices();
   toast(`Profil : ${shownName(to)}`, "ok");
   return true;
 }
