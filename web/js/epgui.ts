@@ -152,6 +152,11 @@ let wanted: number | undefined;
 
 export const guideShown = (): boolean => !!dialog()?.open;
 
+/** Closes the dialog when the closed lock hides its channel. */
+export function dropGuide(): void {
+  if (guideShown() && catalogue.hiddenByLock(channel)) dialog().close();
+}
+
 /** Draws the open day of the dialog. */
 export function renderGuide(): void {
   const now = Date.now();

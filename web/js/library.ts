@@ -48,8 +48,8 @@ const row = (file: LibraryFile): Markup => html`<li data-f="${file.name}">
 /** Files of a household whose code this page doesn't know: they aren't even named. */
 const SHUT = html`<p class="note">Les enregistrements de cet appareil sont protégés par un code PIN.</p>
   <button type="button" class="btn" data-act="open">${ic("unlock", 15)}Déverrouiller</button>`;
-/** Files that the closed lock keeps out of the list. */
-const LOCKED = html`<p class="note">Des enregistrements sont protégés par un code PIN.</p>
+/** What the closed lock keeps out of a list: files, or what is planned. */
+export const LOCKED = html`<p class="note">Des enregistrements sont protégés par un code PIN.</p>
   <button type="button" class="btn" data-act="unlock">${ic("unlock", 15)}Déverrouiller</button>`;
 
 /** Draws the list into `at`, which is kept for what its buttons change. */

@@ -14,7 +14,7 @@ import { st } from "./app/state";
 import { player } from "./app/video";
 import { numKey, runCmd, zap } from "./app/zap";
 import { drawNow, tell } from "./changes";
-import { replay } from "./epgui";
+import { guideShown, openGuide, replay } from "./epgui";
 import { channelCard } from "./home/cards";
 import { today } from "./lib/kids";
 import { newPin } from "./lib/pin";
@@ -252,10 +252,11 @@ test("a lock that closes leaves what plays, and takes what else is open with it"
   st.cur = live;
   tell("playing");
   drawNow();
-  const open = () => [document.body.classList.contains("det"), texts("#info h2")];
-  expect(open()).toEqual([true, ["Minuit"]]);
+  openGuide(live);
+  const open = () => [document.body.classList.contains("det"), texts("#info h2"), guideShown()];
+  expect(open()).toEqual([true, ["Minuit"], true]);
   close(true);
-  expect(open()).toEqual([false, []]);
+  expect(open()).toEqual([false, [], false]);
 });
 
 test("a year in figures names no locked category, nor one for adults that the provider took away", async () => {
@@ -364,6 +365,11 @@ const FOR_ADULTS: Record<string, () => unknown> = {
     Object.assign(st, { edit: true, selC: new Set([YOUNG.live.id]) });
     tell("ticks");
     press("Supprimer", $("#ab")!);
+  },
+  "the lock of a category"() {
+    Object.assign(st, { edit: true, selG: new Set(["Jeunesse"]) });
+    tell("ticks");
+    press("Verrouiller", $("#ab")!);
   },
   async "the trash"() {
     openMgr();

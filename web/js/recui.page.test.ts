@@ -644,8 +644,9 @@ it("names and plays no recording until the whole list tells whose it is", async 
   one.group = group;
 });
 
-it("tells an adult whose lock has closed that there are recordings behind it", async () => {
+it("tells an adult whose lock has closed that there are recordings and plans behind it", async () => {
   const group = one.group;
+  await addPlan(one, { title: "À lui", s: NOW + HOUR, e: NOW + 2 * HOUR });
   one.group = "Nuit";
   library("Une Film");
   Object.assign(S, { pin: await newPin("1234"), lock: ["Nuit"] });
@@ -657,9 +658,11 @@ it("tells an adult whose lock has closed that there are recordings behind it", a
   boot.partial = false;
   show(channels);
   await vi.waitFor(() => expect(texts("#rLib button")).toEqual(["Déverrouiller"]));
+  expect(texts("#rSch button")).toEqual(["Déverrouiller"]);
   press("Déverrouiller");
   await answer("1234");
   await vi.waitFor(() => expect(rows("rLib")).toEqual([expect.stringContaining("Une Film")]));
+  expect(rows("rSch")).toEqual([expect.stringContaining("À lui")]);
   expect(texts("#rLib > button")).toEqual([]);
   one.group = group;
 });

@@ -610,6 +610,15 @@ test("recordings wait for the whole list, and those of locked channels then for 
   expect(prompt).not.toHaveBeenCalled();
 
   expect(files().map(({ title }) => title)).toEqual(["Enregistrements protégés"]);
+  // So has what is planned, without any file.
+  const lib = REC.lib.splice(0);
+  expect(files()).toEqual([]);
+  REC.sched = [
+    { id: "s", cid: "tf1", name: "TF1", title: "", url: "", s: NOW + MINUTE, e: NOW + 2 * MINUTE },
+  ];
+  expect(files().map(({ title }) => title)).toEqual(["Enregistrements protégés"]);
+  REC.sched = [];
+  REC.lib = lib;
   typed = "2580";
   await files()[0]!.ok();
   expect(files().map(({ title }) => title)).toEqual(["TF1 - Film"]);

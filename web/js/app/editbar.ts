@@ -1,4 +1,5 @@
 import { tell } from "../changes";
+import { mayDo } from "../profiles";
 import { S } from "../store";
 import { toast } from "../ui";
 import { $, count, draw, html, ic, type Markup, s } from "../util";
@@ -103,6 +104,8 @@ const ACTIONS: Record<string, () => unknown> = {
   show: () => hideTicked(false),
   async lock() {
     const names = [...st.selG];
+    // A child couldn't take it back, and the locks are everybody's.
+    if (later.kids() && !(await mayDo("parental"))) return;
     if (!S.pin && !(await later.setupPin())) return;
     S.lock = [...new Set([...S.lock, ...names])];
     unselect();

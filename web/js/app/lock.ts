@@ -1,5 +1,6 @@
 import { isNameHidden } from "../../common/people/named";
 import { hear } from "../changes";
+import { dropGuide } from "../epgui";
 import { recordingIn } from "../lib/streams";
 import { kids, lockActive, mayDo, mayFiles, relock, setupPin, unlock as unlockNow } from "../profiles";
 import { boot, S, setOpt, whenFull } from "../store";
@@ -75,6 +76,7 @@ function onProfile(): void {
     if (st.tab !== "fav" && lockedGroup(st.grp)) goGroup("*");
     const sheet = st.byId.get($("#det")?.dataset["id"] ?? "");
     if (sheet && hiddenByLock(sheet)) document.body.classList.remove("det");
+    dropGuide();
   }
 }
 

@@ -1,5 +1,5 @@
 import { isNameHidden } from "../../common/people/named";
-import { mayName, NAMELESS, shownFiles, shownWarnings } from "../../common/recorder/names";
+import { mayName, NAMELESS, shownFiles, shownWarnings, wantCode } from "../../common/recorder/names";
 import { begunHere } from "../../common/recorder/running";
 import { catalogue } from "../catalogue";
 import { isLive } from "../lib/itemrules";
@@ -8,7 +8,7 @@ import { playing } from "../playing";
 import "./recs.css";
 import { localTime } from "../lib/localtime";
 import { HOUR, MINUTE } from "../lib/units";
-import { render as renderLibrary } from "../library";
+import { LOCKED, render as renderLibrary } from "../library";
 import { filesShut, kids, lockActive, mayFiles, unlock } from "../profiles";
 import { boot, opt, S, save, setOpt, whenFull } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
@@ -43,11 +43,12 @@ const entry = ({ id, icon, title, note, act, button }: Entry): Markup => html`<l
   <button type="button" class="btn" data-act="${act}">${button}</button>
 </li>`;
 
-const list = (id: string, entries: Entry[], none: Markup): void =>
+/** `isLess`: the code would show more of them. */
+const list = (id: string, entries: Entry[], none: Markup, isLess = false): void =>
   update(
     el(id),
-    entries.length
-      ? html`<ul class="rec-list">${entries.map(entry)}</ul>`
+    entries.length || isLess
+      ? html`${entries.length > 0 && html`<ul class="rec-list">${entries.map(entry)}</ul>`}${isLess && LOCKED}`
       : html`<p class="note">${none}</p>`,
   );
 
@@ -101,7 +102,9 @@ function renderLists(): void {
     return c ? !catalogue.hiddenByLock(c) : !isNameHidden(name);
   };
   // What has begun stands above.
-  const coming = S.sch.filter((p) => !(p.on && isRec({ id: p.cid })) && isOpen(p)).sort((a, b) => a.s - b.s);
+  const plans = S.sch.filter((p) => !(p.on && isRec({ id: p.cid })));
+  const coming = plans.filter(isOpen).sort((a, b) => a.s - b.s);
+  const rules = S.rules.filter(isOpen);
   list(
     "rSch",
     coming.map((p) => ({
@@ -113,14 +116,16 @@ function renderLists(): void {
       button: "Annuler",
     })),
     html`Aucun`,
+    wantCode(plans, coming),
   );
   list(
     "rRul",
-    S.rules.filter(isOpen).map(({ id, title, name }) => ({
+    rules.map(({ id, title, name }) => ({
       ...{ id, title, icon: "refresh", act: "unrule", button: "Supprimer" },
       note: `${asIs(name)} · toutes les diffusions`,
     })),
     html`Aucune : utilisez le bouton ${ic("layers", 14)} à côté d'un programme du guide.`,
+    wantCode(S.rules, rules),
   );
 }
 
@@ -180,6 +185,7 @@ const ACTS: Record<string, (id: string) => unknown> = {
   stop: stopRec,
   cancel: cancelPlan,
   unrule: removeRule,
+  unlock,
   read() {
     const read = shownWarnings(opt("recWarn"));
     return setOpt(
@@ -192,7 +198,8 @@ const ACTS: Record<string, (id: string) => unknown> = {
 async function onPress(e: Event): Promise<void> {
   const button = (e.target as Element).closest<HTMLElement>("[data-act]");
   const act = ACTS[button?.dataset["act"] ?? ""];
-  if (!act) return;
+  // The library follows its own buttons.
+  if (!act || el("rLib").contains(button)) return;
   await act(button!.closest<HTMLElement>("[data-id]")?.dataset["id"] ?? "");
   render();
 }

@@ -189,29 +189,34 @@ const SHUT: RecRow = {
   ok: async () => (await mayFiles()) && recRefresh(true),
 };
 
-function library(): RecRow[] {
+/** The files. What the lock hides has one row behind them, also where that is `more` than files. */
+function library(more: boolean): RecRow[] {
   const files = REC.lib.filter((f) => !f.live);
-  if (REC.shut) return files.length ? [SHUT] : [];
+  if (REC.shut && files.length) return [SHUT];
   const shown = shownFiles(files);
-  return [...shown.map(kept), ...(wantCode(files, shown) ? [{ ...SHUT, ok: unlock }] : [])];
+  return [...shown.map(kept), ...(more || wantCode(files, shown) ? [{ ...SHUT, ok: unlock }] : [])];
 }
 
 /** The list of recordings: how to plan one, what went wrong, what runs, what is planned, and the files. */
-export const recRows = (): RecRow[] => [
-  {
-    id: "new",
-    icon: "plus",
-    title: "Programmer un enregistrement",
-    text: "Choisir la chaîne, le jour, l'heure et la durée",
-    ok: () => recPlan(),
-  },
-  ...shownWarnings(opt("recWarn")).map(said),
-  ...[...REC.on.values()].map(running),
-  ...coming().filter(isOpen).map(planned),
-  ...opt("recRules").filter(isOpen).map(ruled),
-  ...(REC.away ? [AWAY] : []),
-  ...library(),
-];
+export function recRows(): RecRow[] {
+  const [plans, rules] = [coming(), opt("recRules")];
+  const [openPlans, openRules] = [plans.filter(isOpen), rules.filter(isOpen)];
+  return [
+    {
+      id: "new",
+      icon: "plus",
+      title: "Programmer un enregistrement",
+      text: "Choisir la chaîne, le jour, l'heure et la durée",
+      ok: () => recPlan(),
+    },
+    ...shownWarnings(opt("recWarn")).map(said),
+    ...[...REC.on.values()].map(running),
+    ...openPlans.map(planned),
+    ...openRules.map(ruled),
+    ...(REC.away ? [AWAY] : []),
+    ...library(wantCode([...plans, ...rules], [...openPlans, ...openRules])),
+  ];
+}
 
 export const recRow = ({ id, icon, title, own, text, tag }: RecRow): Markup => html`<div class="ch rec-${
   id.split(":")[0]
