@@ -8,7 +8,6 @@ import { say } from "./say";
 
 export { isRecording, recordedWith } from "../common/recorder/running";
 export {
-  coming,
   hasRoom,
   heldWith,
   isClaimed,

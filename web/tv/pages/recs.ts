@@ -2,7 +2,7 @@ import "../../css/tv/recs.css";
 import { decimal } from "../../js/lib/locale";
 import { boot } from "../../js/store";
 import { html, ic, make } from "../../js/util";
-import { coming, REC, type RecRow, recRefresh, recRow, recRows } from "../rec";
+import { REC, type RecRow, recRefresh, recRow, recRows } from "../rec";
 import { VList } from "../ui";
 import { Page } from "./base";
 
@@ -59,7 +59,8 @@ export class Recs extends Page {
       html`Pendant une chaîne : bouton « Enregistrer » du bandeau ou touche REC (rouge) de la télécommande.<br>Dans le guide TV : touche Menu sur une émission à venir pour la programmer.`,
     );
     const { on, free } = REC;
-    const plans = coming().length;
+    // As many as are listed: the others are behind the lock.
+    const plans = this.list.filter((row) => row.id.startsWith("sch:")).length;
     const room = `${decimal(free / 1e9)} Go (≈ ${Math.round(free / HOUR_OF_HD)} h de HD)`;
     this.sub(
       [
