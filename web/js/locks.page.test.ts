@@ -21,6 +21,7 @@ import { newPin } from "./lib/pin";
 import { addRecap } from "./lib/recap";
 import { MINUTE } from "./lib/units";
 import * as Locks from "./locks";
+import { open as openPalette } from "./palette";
 import { Player } from "./player";
 import { openRecap } from "./recap";
 import { importFile, openSrc } from "./srcui";
@@ -253,10 +254,13 @@ test("a lock that closes leaves what plays, and takes what else is open with it"
   tell("playing");
   drawNow();
   openGuide(live);
+  openPalette("minuit");
+  await vi.waitFor(() => expect(texts("#palR .pr b")).toContain("Minuit"));
   const open = () => [document.body.classList.contains("det"), texts("#info h2"), guideShown()];
   expect(open()).toEqual([true, ["Minuit"], true]);
   close(true);
   expect(open()).toEqual([false, [], false]);
+  await vi.waitFor(() => expect(texts("#palR .pr b")).toEqual([]));
 });
 
 test("a year in figures names no locked category, nor one for adults that the provider took away", async () => {

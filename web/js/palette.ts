@@ -135,6 +135,9 @@ function search(): void {
   searching = look();
 }
 
+/** The lock has closed over what was found. */
+export const searchAgain = (): unknown => dialog().open && search();
+
 /** A phone's keyboard must never lag. */
 const pause = (): number => (globalThis.android ? 300 : 90);
 

@@ -314,6 +314,14 @@ it("asks which of two recordings has the only connection, and has a download wai
   await pollRec();
   expect(refused()).toBe("Mettre le téléchargement en attente");
   host.running.delete("dl1");
+  // His own before that of others, which may need a code.
+  host.running.set("x9", { id: "x9", file: "/films/Sien.ts", start: NOW, bytes: 1 });
+  void setOpt("recBy", { "/films/Sien.ts": S.prof });
+  await pollRec();
+  refused();
+  expect(texts(".toast span").at(-1)).toContain("Sien");
+  host.running.delete("x9");
+  $("#toasts")!.replaceChildren();
   await pollRec();
   expect(refused()).toBe("Arrêter l'enregistrement");
   press("Arrêter l'enregistrement");

@@ -2,6 +2,7 @@ import { isNameHidden } from "../../common/people/named";
 import { hear } from "../changes";
 import { dropGuide } from "../epgui";
 import { recordingIn } from "../lib/streams";
+import { searchAgain } from "../palette";
 import { kids, lockActive, mayDo, mayFiles, relock, setupPin, unlock as unlockNow } from "../profiles";
 import { boot, S, setOpt, whenFull } from "../store";
 import type { CatalogItem } from "../types/catalog";
@@ -77,6 +78,7 @@ function onProfile(): void {
     const sheet = st.byId.get($("#det")?.dataset["id"] ?? "");
     if (sheet && hiddenByLock(sheet)) document.body.classList.remove("det");
     dropGuide();
+    searchAgain();
   }
 }
 

@@ -289,6 +289,17 @@ test("what is deleted or hidden is what its row stands for", async () => {
   show([...versions, item("far", "TF1 SD", { group: "Loin" }), item("x1", "Un")]);
   S.hg = ["live|Loin"];
   tell("catalogue");
+  // Behind the lock nothing is offered.
+  const offered = () => {
+    itemMenu(S.ch[0]!, { x: 0, y: 0 });
+    return /Choisir la version \(\d\)/.exec(read($(".pop"))!)?.[0];
+  };
+  expect(offered()).toBe("Choisir la version (4)");
+  Object.assign(S, { lock: ["Loin"], pin: "a:b" });
+  tell("catalogue");
+  expect(offered()).toBe("Choisir la version (3)");
+  Object.assign(S, { lock: [], pin: "" });
+  tell("catalogue");
   ask("4K", "Supprimer");
   expect(read($("#askM")!)).toBe("Supprimer « TF1 4K » (3 versions) ?");
   await answer();

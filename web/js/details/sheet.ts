@@ -119,7 +119,7 @@ function buttons(c: CatalogItem): Markup {
 // The page
 
 function versions(c: CatalogItem): Markup | false {
-  const all = catalogue.versions(c);
+  const all = catalogue.versions(c).filter((v) => !catalogue.hiddenByLock(v));
   return (
     all.length > 1 &&
     html`<section id="dvers"><h2>${ic("layers", 17)}${opt("mergeVod") ? `${all.length} versions : choisissez la langue ou la qualité` : "Autres versions"}</h2><div>${all.map(

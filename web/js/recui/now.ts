@@ -392,7 +392,8 @@ function taken({ reason, code }: PlaybackFailure): void {
   if (sharesDetached(accountOf(playing.player.item?.url ?? "")))
     return say("à la fenêtre détachée", "Fermer la fenêtre détachée", endDetached);
   const jobs = [...RECS.values()].filter(({ id, waits }) => !waits && !apart(catalogue.get(id)));
-  const job = jobs.find(({ dl }) => dl) ?? jobs[0];
+  // His own he may end without an adult.
+  const job = jobs.find(({ dl }) => dl) ?? jobs.find(({ id }) => isOwn(id)) ?? jobs[0];
   if (!job) return;
   const c = catalogue.get(job.id);
   const own = c ? catalogue.name(c) : baseName(job.file);

@@ -12,7 +12,7 @@ import type { MenuItem, MenuPlace } from "../../types/ctx";
 import type { Programme } from "../../types/guide";
 import { ask, pop, toast } from "../../ui";
 import { timeFr } from "../../util";
-import { hiddenGroups, itemKey, lesser, versions, visibles } from "../catalog";
+import { hiddenByLock, hiddenGroups, itemKey, lesser, versions, visibles } from "../catalog";
 import { later } from "../ctx";
 import { nextUp } from "../epg";
 import { favAll, favMenu, openList, setOrder, toggleFav } from "../favs";
@@ -103,8 +103,8 @@ const ROWS: readonly MenuRow<About>[] = [
     run: ({ c }) => later.openPlan(c),
   },
   {
-    when: ({ live, c }) => live && versions(c).length > 1,
-    label: ({ c }) => `Choisir la version (${versions(c).length})`,
+    when: ({ live, c }) => live && openVersions(c).length > 1,
+    label: ({ c }) => `Choisir la version (${openVersions(c).length})`,
     icon: "layers",
     run: versionMenu,
   },
@@ -182,9 +182,12 @@ const ROWS: readonly MenuRow<About>[] = [
   { label: "Supprimer", icon: "trash", cls: "dg2", run: ({ c }) => remove(c) },
 ];
 
+/** Those that the closed lock hides aren't offered. */
+const openVersions = (c: CatalogItem): CatalogItem[] => versions(c).filter((v) => !hiddenByLock(v));
+
 function versionMenu({ c, place }: About): void {
   pop(
-    versions(c).map((v) => ({
+    openVersions(c).map((v) => ({
       label: asIs(name(v)) + (v.id === c.id ? "  ✓" : ""),
       icon: "play",
       fn: () => void play(v),
