@@ -667,10 +667,13 @@ it("tells an adult whose lock has closed that there are recordings and plans beh
   show(channels);
   await vi.waitFor(() => expect(texts("#rLib button")).toEqual(["Déverrouiller"]));
   expect(texts("#rSch button")).toEqual(["Déverrouiller"]);
+  $("#rSch button")!.focus();
   press("Déverrouiller");
   await answer("1234");
   await vi.waitFor(() => expect(rows("rLib")).toEqual([expect.stringContaining("Une Film")]));
   expect(rows("rSch")).toEqual([expect.stringContaining("À lui")]);
+  // Whoever presses once more calls nothing off.
+  expect(document.activeElement).toBe($("#rTitle"));
   expect(texts("#rLib > button")).toEqual([]);
   one.group = group;
 });

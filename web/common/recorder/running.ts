@@ -46,8 +46,11 @@ function told(): void {
   tell("recorder");
 }
 
+/** Something has begun here. Who began it is still known after a restart. */
 export function note(r: RunningRecording): void {
   running.set(r.id, r);
+  const files = [...running.values()].flatMap(({ file, by }) => (file && by ? [[file, by]] : []));
+  void setOpt("recBy", Object.fromEntries(files));
   told();
 }
 
@@ -101,7 +104,5 @@ export async function begin(
   if (!answer.ok) return answer;
   begunHere.add(id);
   note({ id, file: answer.file ?? "", start: Date.now(), bytes: 0, by });
-  const files = [...running.values()].flatMap((r) => (r.by && r.file ? [[r.file, r.by]] : []));
-  void setOpt("recBy", Object.fromEntries(files));
   return answer;
 }

@@ -1,4 +1,5 @@
 import { author } from "../../common/people/viewer";
+import { mayName, NAMELESS } from "../../common/recorder/names";
 import { begunHere, running } from "../../common/recorder/running";
 import { canDl, noteRec } from "../recui";
 import type { CatalogItem, ItemId } from "../types/catalog";
@@ -29,9 +30,11 @@ export async function download(title: ItemId, url: string, name: string): Promis
   if (answer.ok) {
     begunHere.add(id);
     noteRec({ id, file: answer.file ?? name, start: Date.now(), bytes: 0, dl: true, by });
+    // The host may have taken its time: somebody else looks now.
+    const said = mayName({ id: title, file: name }) ? name : NAMELESS;
     const msg = answer.waits
-      ? `« ${name} » sera téléchargé dès qu'une connexion est libre · suivez-le dans Enregistrements › Téléchargements`
-      : `Téléchargement de « ${name} » lancé · suivez-le dans Enregistrements › Téléchargements`;
+      ? `« ${said} » sera téléchargé dès qu'une connexion est libre · suivez-le dans Enregistrements › Téléchargements`
+      : `Téléchargement de « ${said} » lancé · suivez-le dans Enregistrements › Téléchargements`;
     return toast(msg, "ok", { ms: 6000 });
   }
   const why = answer.error ? ` : ${answer.error}` : "";

@@ -4,6 +4,7 @@ import { begunHere } from "../../common/recorder/running";
 import { catalogue } from "../catalogue";
 import { isLive } from "../lib/itemrules";
 import { asIs } from "../lib/translate";
+import { setHeir } from "../page/focus";
 import { playing } from "../playing";
 import "./recs.css";
 import { localTime } from "../lib/localtime";
@@ -323,6 +324,9 @@ function build(): void {
     save();
   });
   el("rTitle").tabIndex = -1;
+  // Once it has opened the lock, the next press is meant for nothing that stands there now.
+  for (const id of ["rSch", "rRul", "rLib"])
+    setHeir(el(id), ({ dataset }) => (dataset["act"] === "unlock" ? el("rTitle") : null));
   el("rDir").onclick = () => void chooseFolder().then(render);
 }
 
