@@ -180,16 +180,18 @@ export const nextOf = (c: CatalogItem): Programme | null => shiftP(nowNext(rawEp
 /** Guide channels that may be the one typed, with what they have on. The closed lock names none of those that it hides. */
 export function epgCandidates(text: string): Candidate[] {
   const closed = catalogue.lock.closed();
-  const found = candidates(guide.E, guide.N, text, normName, guideNow(), closed ? Infinity : MOST);
-  if (!closed) return found;
-  const keys = new Set(found.map(({ key }) => key));
+  const all = candidates(guide.E, guide.N, text, normName, guideNow(), closed ? Infinity : MOST);
+  if (!closed) return all;
+  const keys = new Set(all.map(({ key }) => key));
   const [open, shut] = [new Set<string>(), new Set<string>()];
   for (const c of S.ch) {
-    const key = isLive(c) ? epgKey(c) : "";
-    if (keys.has(key)) (catalogue.lock.hides(c) ? shut : open).add(key);
+    const own = isLive(c) ? [epgKey(c)] : [];
+    // One that is tied to another name still has its own.
+    if (epgMapOf(c)) own.push(keyOf(c, { ...guide, byName: face.byName(), found }));
+    for (const key of own) if (keys.has(key)) (catalogue.lock.hides(c) ? shut : open).add(key);
   }
   // Whose the others are, only the whole list can tell.
-  return found.filter(({ key }) => open.has(key) || !(boot.partial || shut.has(key))).slice(0, MOST);
+  return all.filter(({ key }) => open.has(key) || !(boot.partial || shut.has(key))).slice(0, MOST);
 }
 
 /** The guide channel chosen for a channel; empty when none was. */

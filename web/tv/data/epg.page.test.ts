@@ -240,6 +240,8 @@ it("offers nobody the guide of locked channels while the lock is closed", () => 
     ["jour", "autre"],
     ["jour"],
   ]);
+  S.epgMap = { nuit: "autre" };
+  expect(offered(true)).toEqual(["jour"]);
   Object.assign(lockHook, open);
   boot.partial = false;
   S.lock = [];

@@ -1,6 +1,6 @@
 import "../../css/tv/recs.css";
 import { decimal } from "../../js/lib/locale";
-import { boot } from "../../js/store";
+import { boot, opt } from "../../js/store";
 import { html, ic, make } from "../../js/util";
 import { REC, type RecRow, recRefresh, recRow, recRows } from "../rec";
 import { VList } from "../ui";
@@ -50,8 +50,8 @@ export class Recs extends Page {
     const same = this.list.findIndex((row) => row.id === id);
     rows.i = same < 0 ? Math.min(rows.i, this.list.length - 1) : same;
     rows.redraw();
-    // Which files the lock hides is known with the whole list.
-    const waits = boot.partial && REC.lib.length > 0;
+    // What the lock hides of them is known with the whole list.
+    const waits = boot.partial && [REC.lib, REC.sched, opt("recRules")].some((all) => all.length > 0);
     this.emptyShow(
       this.list.length < 2 && !waits,
       "rec",
