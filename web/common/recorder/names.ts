@@ -33,8 +33,8 @@ export function shownWarnings(warnings: readonly RecorderWarning[]): RecorderWar
 }
 
 /**
- * Whether the code would show more of these files or plans than `shown`: a child has none to give, and before the whole list is
- * there nobody can tell.
+ * Whether the code would show more of these files or plans than `shown`: a child has none to give, and before the whole
+ * list is there nobody can tell.
  */
 export const wantCode = (all: readonly unknown[], shown: readonly unknown[]): boolean =>
   shown.length < all.length && !boot.partial && !catalogue.lock.child();
