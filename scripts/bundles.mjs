@@ -1,10 +1,12 @@
 import { readFileSync } from "node:fs";
 import { resolve } from "node:path";
 import { fileURLToPath } from "node:url";
+import { normalizePath } from "vite";
 import { icons } from "./icons.mjs";
 
 const ROOT = fileURLToPath(new URL("..", import.meta.url));
-const at = (path) => resolve(ROOT, path);
+/** As Vite names its modules, with which some are compared: with "/" on Windows too. */
+const at = (path) => normalizePath(resolve(ROOT, path));
 /** Where a build goes: `dist`, or VYN_DIST for a trial beside it. */
 export const DIST = process.env.VYN_DIST || "dist";
 

@@ -2,11 +2,12 @@ import { spawn } from "node:child_process";
 import { watch } from "node:fs";
 import { join, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { pathToFileURL } from "node:url";
 import { build, INPUTS, ROOT } from "./build.mjs";
 
 /** Runs the demo, and builds and starts it anew at each change of the sources. A page is loaded anew by hand. */
 export async function dev(args) {
-  const main = resolve(ROOT, process.env.VYN_DIST || "dist", "host/main.js");
+  const main = pathToFileURL(resolve(ROOT, process.env.VYN_DIST || "dist", "host/main.js")).href;
   const start = (more = []) => {
     const run = `import(${JSON.stringify(main)}).then(({ main }) => main(${JSON.stringify(["demo", ...args, ...more])}))`;
     return spawn(process.execPath, ["--enable-source-maps", "--input-type=module", "-e", run], {

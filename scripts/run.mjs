@@ -63,7 +63,8 @@ function installed() {
 
 function packages() {
   console.info("Installation des dépendances…");
-  if (run("npm", ["ci", "--no-audit", "--no-fund"], { shell: process.platform === "win32" }) !== 0)
+  // Windows has npm as a script, which only a shell starts, and a shell takes no list of arguments.
+  if (run("npm ci --no-audit --no-fund", [], { shell: true }) !== 0)
     fail(
       "Les dépendances n'ont pas pu être installées : vérifiez la connexion Internet, puis relancez la commande.",
     );
@@ -88,12 +89,18 @@ const [major, minor] = process.versions.node.split(".").map(Number);
 if (major < 20 || major === 21 || (major === 20 && minor < 19) || (major === 22 && minor < 12))
   fail("Vyn TV demande Node.js 20.19, 22.12 ou plus récent.");
 
-const { build, stale } = await import("./build.mjs");
+/** In a process of its own: the builder's memory would be kept for as long as the application runs. */
+function build(maps) {
+  const code = `import { build } from "./scripts/build.mjs"; await build({ maps: ${maps} });`;
+  if (run(process.execPath, ["--input-type=module", "-e", code]) !== 0) process.exit(1);
+}
+
+const { stale } = await import("./build.mjs");
 const always = what === "build" || what === "dev";
 if (always || !installed() || stale())
   await prepare(async () => {
     if (!installed()) packages();
-    if (always || stale()) await build({ maps: what === "dev" });
+    if (always || stale()) build(what === "dev");
   });
 
 if (what === "start" || what === "tv" || what === "demo") {
@@ -145,8 +152,7 @@ async function test() {
       `--outputFile.json=${report}`,
       ...rest,
     ],
-    // A build just before has left its own.
-    { stdio: "inherit", env: { ...process.env, NODE_ENV: "test" } },
+    { stdio: "inherit" },
   );
   const ended = new Promise((done) => tests.on("close", done));
   // The checks run beside the tests, and end them when something is wrong.

@@ -1,5 +1,5 @@
 import type { ServerResponse } from "node:http";
-import { pipeline, Readable } from "node:stream";
+import { finished, pipeline, Readable } from "node:stream";
 import { causeOfError, type Reached, unpacked, whole } from "../net";
 import { contend } from "../rivals";
 import { type MakeRoom, webUrl } from "../room";
@@ -148,7 +148,9 @@ export const room: MakeRoom = (host) => ({
             "x-final-url": answer.url,
           });
           res.flushHeaders();
-          pipeline(answer.body, res, (e) => e && !gone.signal.aborted && broken?.());
+          // Told at once: when both sides have closed, nobody knows any more who hung up.
+          finished(answer.body, (e) => e && !gone.signal.aborted && broken?.());
+          pipeline(answer.body, res, () => {});
         } catch (e) {
           const cause = causeOfError(e) ?? "unreached";
           if (!own && !gone.signal.aborted) noteRefused(url, 0, cause);

@@ -1,7 +1,7 @@
 import { createHash, randomBytes } from "node:crypto";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
-import { pipeline, type Readable } from "node:stream";
+import { finished, pipeline, type Readable } from "node:stream";
 import { hold } from "../../../web/js/lib/objects";
 import type { Cause } from "../../../web/js/lib/refusals";
 import { causeOfError, unpacked, whole } from "../../net";
@@ -149,10 +149,12 @@ export async function openIntake(host: Host) {
     }
     res.writeHead(answer.status);
     source.status = 0;
-    pipeline(body, res, (e) => {
+    // Told at once: when both sides have closed, nobody knows any more who hung up.
+    finished(body, (e) => {
       source.broken = !!e && !gone.signal.aborted;
       if (source.broken) broken?.();
     });
+    pipeline(body, res, () => {});
   }
 
   return {
