@@ -26,6 +26,7 @@ import {
 } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { SILENT } from "./keeper";
 
 export interface Home {
@@ -81,12 +82,17 @@ export function makeFolder(folder: string): void {
   }
 }
 
+/** Where to look on for what is in the way. Nothing is above the top of a drive, which may be missing too. */
+const above = (folder: string, { code }: NodeJS.ErrnoException): string | undefined =>
+  code === "ENOENT" && dirname(folder) !== folder ? dirname(folder) : undefined;
+
 /** Why nothing can be made at `folder`. Node itself calls a folder on a read-only disk missing. */
 function obstacle(folder: string): unknown {
   try {
     accessSync(folder, constants.W_OK);
   } catch (e) {
-    return (e as NodeJS.ErrnoException).code === "ENOENT" ? obstacle(dirname(folder)) : e;
+    const next = above(folder, e as Error);
+    return next ? obstacle(next) : e;
   }
 }
 
@@ -95,9 +101,14 @@ export async function reachFolder(folder: string): Promise<void> {
   const blocked = (at: string): Promise<unknown> =>
     access(at, constants.W_OK).then(
       () => undefined,
-      (e) => (e.code === "ENOENT" ? blocked(dirname(at)) : e),
+      (e) => {
+        const next = above(at, e);
+        return next ? blocked(next) : e;
+      },
     );
   await mkdir(folder, { recursive: true, mode: 0o700 }).catch(async (e) => {
+    // Windows refuses to make the top of a drive, also where it is there.
+    if ((await stat(folder).catch(() => undefined))?.isDirectory()) return;
     throw explain((await blocked(folder)) ?? e, folder);
   });
 }
@@ -127,6 +138,22 @@ async function share(f: FileHandle, { mode, gid }: Stats): Promise<void> {
   await f.chmod(0o600 | group | (mode & 0o002 && 0o006));
 }
 
+/** How long a virus scanner may hold a new file, ms. */
+const HELD = 2000;
+
+/** Renames a file, over another if there is one. Windows refuses it while a virus scanner holds either of them. */
+export async function move(file: string, place: string): Promise<void> {
+  const last = performance.now() + HELD;
+  for (;;)
+    try {
+      return await rename(file, place);
+    } catch (e) {
+      const held = /^(EPERM|EACCES|EBUSY)$/.test((e as NodeJS.ErrnoException).code ?? "");
+      if (process.platform !== "win32" || !held || performance.now() > last) throw e;
+      await sleep(50);
+    }
+}
+
 /**
  * Writes a file whole or not at all: first beside its place, then over it. `lasting` also outlives a power cut. It is
  * for its owner alone, unless it is to be shared by those of its `folder`.
@@ -147,7 +174,7 @@ export async function put(
     } finally {
       await f.close();
     }
-    await rename(aside, file);
+    await move(aside, file);
   } catch (e) {
     await rm(aside, { force: true }).catch(() => {});
     throw explain(e, dirname(file));

@@ -12,6 +12,7 @@ const PLAYERS: [string[], string[]][] = [
       "vlc.exe",
       "/Applications/VLC.app/Contents/MacOS/VLC",
       "C:\\Program Files\\VideoLAN\\VLC\\vlc.exe",
+      "C:\\Program Files (x86)\\VideoLAN\\VLC\\vlc.exe",
     ],
     [],
   ],

@@ -1,4 +1,4 @@
-import {
+import fs, {
   chmodSync,
   mkdirSync,
   mkdtempSync,
@@ -10,13 +10,14 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { tidy } from "../../scripts/build.mjs";
 import { startHost, type TestHost } from "../../test/host";
 import { isStream } from "../../web/js/lib/streams";
-import { put, sweep } from "../files";
+import { makeFolder, put, reachFolder, sweep } from "../files";
 import { keepPort, portOf } from "../port";
 import type { Host } from "../room";
 import { openConfig } from "./config";
@@ -32,6 +33,9 @@ function folder(): string {
 }
 let host: TestHost | undefined;
 afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+  syncBuiltinESMExports();
   host?.end();
   host = undefined;
   for (const dir of made.splice(0)) rmSync(dir, { recursive: true, force: true });
@@ -117,6 +121,37 @@ test("a file that can't be put in place leaves the old one and no rest", async (
   await expect(put(dir, "3")).rejects.toThrow();
   expect(readdirSync(dir)).toEqual(["a"]);
   expect(readFileSync(join(dir, "a"), "utf8")).toBe("1");
+});
+
+/** Has Windows refuse an act on files: always, or the first `times`. */
+function refuse(act: "access" | "mkdir" | "rename", code: string, times = 1000): void {
+  vi.stubGlobal("process", { ...process, platform: "win32" });
+  const spy = vi.spyOn(fs.promises, act);
+  const refusal = Object.assign(new Error(code), { code });
+  for (let i = 0; i < times; i++) spy.mockRejectedValueOnce(refusal);
+  syncBuiltinESMExports();
+}
+
+test("under Windows a file that a virus scanner holds is waited for", async () => {
+  const file = join(folder(), "config.json");
+  refuse("rename", "EBUSY", 2);
+  await put(file, "1");
+  expect(readFileSync(file, "utf8")).toBe("1");
+});
+
+test("the top of a drive is taken though it can't be made, and one that isn't there is told", async () => {
+  refuse("mkdir", "EPERM");
+  await reachFolder(folder());
+  refuse("access", "ENOENT");
+  await expect(reachFolder("/films")).rejects.toThrow("Le dossier /films est introuvable.");
+  vi.spyOn(fs, "mkdirSync").mockImplementation(() => {
+    throw new Error();
+  });
+  vi.spyOn(fs, "accessSync").mockImplementation(() => {
+    throw Object.assign(new Error(), { code: "ENOENT" });
+  });
+  syncBuiltinESMExports();
+  expect(() => makeFolder("/films")).toThrow("Le dossier /films est introuvable.");
 });
 
 test("what a killed host left half written goes at the next start, a broken-off download stays", async () => {

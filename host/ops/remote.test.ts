@@ -1,10 +1,12 @@
-import { request } from "node:http";
+import { createServer, request } from "node:http";
+import { syncBuiltinESMExports } from "node:module";
 import { connect } from "node:net";
+import os from "node:os";
 import { createInterface } from "node:readline";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { ask, startHost, type TestHost } from "../../test/host";
 import type { HostOps } from "../../web/js/types/host";
-import { addresses } from "./remote/door";
+import { addresses, listen } from "./remote/door";
 
 /** Without a network of its own this machine has no address to give. */
 const atHome = test.skipIf(!addresses().length);
@@ -33,6 +35,32 @@ beforeAll(async () => {
   await listening;
 });
 afterAll(() => host.end());
+
+test("phones are never sent to cards of VirtualBox or VMware, and to other inner ones last", () => {
+  const at = (address: string) => [{ address, internal: false } as os.NetworkInterfaceInfo];
+  const cards = vi.spyOn(os, "networkInterfaces").mockReturnValue({
+    "VirtualBox Host-Only Network": at("192.168.56.1"),
+    "VMware Network Adapter VMnet8": at("192.168.80.1"),
+    "vEthernet (WSL)": at("172.20.0.1"),
+    "Wi-Fi": at("192.168.1.20"),
+  });
+  syncBuiltinESMExports();
+  expect(addresses()).toEqual(["192.168.1.20", "172.20.0.1"]);
+  cards.mockRestore();
+  syncBuiltinESMExports();
+});
+
+test("a port that the system keeps for itself is passed over", async () => {
+  const server = createServer();
+  const refuse = () => {
+    queueMicrotask(() => server.emit("error", Object.assign(new Error(), { code: "EACCES" })));
+    return server;
+  };
+  // It is tried as the last one too.
+  vi.spyOn(server, "listen").mockImplementationOnce(refuse).mockImplementationOnce(refuse);
+  expect(await listen(server, remotePort + 20)).toBe(remotePort + 21);
+  server.close();
+});
 
 type Info = ReturnType<HostOps["remote:info"]>;
 const info = () => host.call("remote:info") as Promise<Info>;

@@ -1,6 +1,9 @@
 import { execFile } from "node:child_process";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { delimiter, join } from "node:path";
 import { afterAll, test as base, beforeAll, describe, expect, vi } from "vitest";
 import { which } from "../../scripts/find.mjs";
 import { holdLimits } from "../../test/clock";
@@ -149,6 +152,29 @@ describe.skipIf(!ffmpeg)("ffmpeg in the page's service", () => {
     const first = await part("bytes=0-");
     expect((await part("bytes=60-")).subarray(0, 40)).toEqual(first.subarray(60));
   });
+
+  const shell = test.skipIf(process.platform === "win32");
+  shell(
+    "an ffmpeg that is handed three channels only tells where a film begins, and its errors",
+    async ({ my }) => {
+      const dir = mkdtempSync(join(tmpdir(), "vyn-shim-"));
+      const error = "[http @ 0x1] http://127.0.0.1:1/a,b#1: 403";
+      const halves = `printf '${error.slice(0, 30)}' >&2; sleep 0.2; echo '${error.slice(30)}' >&2`;
+      const script = `#!/bin/sh\n${halves}\nexec '${ffmpeg}' "$@" 3>&-\n`;
+      writeFileSync(join(dir, "ffmpeg"), script, { mode: 0o755 });
+      vi.stubEnv("PATH", dir + delimiter + process.env["PATH"]);
+      const own = await startHost({ rooms: { tx } });
+      vi.unstubAllEnvs();
+      const at = path(my.film(), { t: 587 });
+      const answer = await fetch(own.origin + at, { headers: { cookie: own.cookie } });
+      expect(await own.call("tx:begin", at.slice(4))).toBeCloseTo(583.9, 0);
+      const log = (await own.call("tx:log")) as string[];
+      await answer.body?.cancel();
+      expect(log.map((line) => line.slice(9))).toEqual(["lecture : piste 1, à 587 s", error]);
+      own.end();
+      rmSync(dir, { recursive: true });
+    },
+  );
 
   describe.concurrent("for titles that have nothing to do with each other", () => {
     test("tells what is in a title, once", async ({ my }) => {

@@ -1,18 +1,19 @@
 import { type ChildProcessByStdio, spawn } from "node:child_process";
 import type { ServerResponse } from "node:http";
+import { createInterface, type Interface } from "node:readline";
 import { pipeline, type Readable } from "node:stream";
 import { which } from "../../scripts/find.mjs";
 import type { ProbeInfo } from "../../web/js/types/playback";
 import { whole, within } from "../net";
 import { type MakeRoom, str, webUrl } from "../room";
 import { beginsElsewhere, convert, input, readWish, subtitle, thumbnail } from "./tx/args";
-import { beginning } from "./tx/begin";
+import { beginning, isReport } from "./tx/begin";
 import { openIntake, type Source } from "./tx/intake";
 import { describe } from "./tx/probe";
 import { makeReel, type Reel } from "./tx/reel";
 
-/** Beside what it makes, a program may tell something about it. */
-type Child = ChildProcessByStdio<null, Readable, Readable> & { stdio: { 3: Readable } };
+/** A program, and the lines that it tells beside what it makes. */
+type Child = ChildProcessByStdio<null, Readable, Readable> & { told: Interface };
 
 /** Keeps the last `most` results. */
 function memory<T>(most: number) {
@@ -66,9 +67,10 @@ export const room: MakeRoom = async (host) => {
 
   /** Starts a program that lives as long as `signal` lets it. */
   function start(program: string, args: string[], signal: AbortSignal): Child {
-    const child = spawn(program, ["-hide_banner", "-v", "error", ...args], {
-      stdio: ["ignore", "pipe", "pipe", "pipe"],
-    }) as unknown as Child;
+    const made = spawn(program, ["-hide_banner", "-v", "error", ...args], {
+      stdio: ["ignore", "pipe", "pipe"],
+    });
+    const child: Child = Object.assign(made, { told: createInterface({ input: made.stderr }) });
     const kill = () => void child.kill("SIGKILL");
     running.add(child);
     signal.addEventListener("abort", kill, { once: true });
@@ -79,10 +81,9 @@ export const room: MakeRoom = async (host) => {
     });
     child.on("error", (e) => note(e.message));
     // It only knows the intake's own addresses, which say nothing about the account.
-    child.stderr.on("data", (b: Buffer) => {
+    child.told.on("line", (line) => {
       // The intake hangs up on purpose.
-      for (const line of b.toString().split("\n"))
-        if (line.trim() && !/ends prematurely/.test(line)) note(line.trim().slice(0, 300));
+      if (line.trim() && !isReport(line) && !/ends prematurely/.test(line)) note(line.trim().slice(0, 300));
     });
     return child;
   }
@@ -218,7 +219,7 @@ export const room: MakeRoom = async (host) => {
             `lecture : piste ${wish.audio + 1}, à ${wish.from} s${wish.convert ? ", image convertie" : ""}`,
           );
           // Nothing is told of any other, so whoever asks would wait until that film is over.
-          if (beginsElsewhere(wish)) begins.set(key, beginning(child.stdio[3], wish));
+          if (beginsElsewhere(wish)) begins.set(key, beginning(child.told, wish));
           const silence = setTimeout(() => source.reached || child.kill("SIGKILL"), SILENCE);
           // The status says whether there is a picture, so it waits for the first bytes.
           const some = await new Promise<boolean>((done) => {

@@ -15,7 +15,7 @@ import { recordingAt } from "./lib/streams";
 import { HOUR, MINUTE } from "./lib/units";
 import { addChannel, count } from "./multiview";
 import { log } from "./player";
-import { addRule, applyRules, openPlan, pollRec, RECS, toggleRec } from "./recui";
+import { addRule, applyRules, askFolder, openPlan, pollRec, RECS, toggleRec } from "./recui";
 import { addPlan, tick } from "./recui/plan";
 import { recommend, resetAll } from "./settings/actions";
 import { log as showLog } from "./settings/panels";
@@ -778,6 +778,16 @@ it("doesn't take a silence of the recorder, or of its disk, for an empty answer"
   await openPlan();
   await vi.waitFor(() => expect(read($("#rLib"))).toContain("vérifiez que son disque est branché"));
   library.mockRestore();
+});
+
+it("takes a folder by its whole path, as each system writes it", async () => {
+  const type = async (path: string) => {
+    const folder = askFolder("");
+    await answer(path);
+    return folder;
+  };
+  for (const path of ["/films", "E:\\", "\\\\nas\\partage"]) expect(await type(path)).toBe(path);
+  expect(await type("films")).toBeNull();
 });
 
 it("plays what is in the folder, and leaves alone what is still written", async () => {

@@ -1,7 +1,8 @@
 import { createReadStream } from "node:fs";
-import { open, rename, rm, stat } from "node:fs/promises";
+import { open, rm, stat } from "node:fs/promises";
 import { dirname, extname } from "node:path";
 import type { RecordingStart } from "../../../web/js/types/recording";
+import { move } from "../../files";
 import { askFolder } from "../../keeper";
 import { cleanTitle, type Library, titleAt } from "./library";
 import type { Begun, Memory } from "./memory";
@@ -60,7 +61,7 @@ export async function prepare(
   const shared = before && (await shares.take(o.id, before.tape));
   if (shared) {
     await handle.close();
-    await rename(shared.file, file).catch(() => rm(shared.file, { force: true }));
+    await move(shared.file, file).catch(() => rm(shared.file, { force: true }));
     const { tape } = await reopen(begun, shared.marks);
     if (tape.size) return [begun, tape];
     await tape.close();

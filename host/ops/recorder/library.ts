@@ -1,11 +1,11 @@
-import { type FileHandle, open, readdir, rename, rm, stat } from "node:fs/promises";
+import { type FileHandle, open, readdir, rm, stat } from "node:fs/promises";
 import { dirname, isAbsolute, join, parse } from "node:path";
 import type { Clock } from "../../../web/js/lib/clock";
 import { localTime } from "../../../web/js/lib/localtime";
 import { MEDIA } from "../../../web/js/lib/recrules";
 import { DAY } from "../../../web/js/lib/units";
 import type { LibraryFile } from "../../../web/js/types/recording";
-import { explain, inside, ownFolder, reachFolder } from "../../files";
+import { explain, inside, move, ownFolder, reachFolder } from "../../files";
 import { askFolder } from "../../keeper";
 import type { Host } from "../../room";
 import { throwAway } from "./bin";
@@ -142,7 +142,7 @@ export async function openLibrary({ host, clock, busy, warn }: LibraryOptions) {
       const from = ["-f", "mpegts", "-protocol_whitelist", "file", "-i", `file:${file}`];
       const tracks = ["-map", "0:V?", "-map", "0:a?", "-c", "copy", "-movflags", "+faststart"];
       await ffmpeg([...from, ...tracks, "-f", "mp4", "-y", `file:${aside}`], signal);
-      await askFolder(dir, () => rename(aside, copy));
+      await askFolder(dir, () => move(aside, copy));
     } finally {
       await askFolder(dir, () => rm(aside, { force: true }));
     }
@@ -200,7 +200,7 @@ export async function openLibrary({ host, clock, busy, warn }: LibraryOptions) {
       const [place, held] = await create(title, ending, dir);
       await askFolder(dir, async () => {
         await held.close();
-        await rename(file, place);
+        await move(file, place);
       });
       return place;
     },

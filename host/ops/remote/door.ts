@@ -107,18 +107,22 @@ export async function listen(server: Server, port: number, last = port): Promise
       await new Promise<void>((up, down) => server.once("error", down).listen(at, "0.0.0.0", up));
       return (server.address() as AddressInfo).port;
     } catch (e) {
-      if ((e as NodeJS.ErrnoException).code !== "EADDRINUSE") throw e;
+      // Windows keeps some ports for itself.
+      if (!/^(EADDRINUSE|EACCES)$/.test((e as NodeJS.ErrnoException).code ?? "")) throw e;
       taken = e;
     }
   throw taken;
 }
 
-/** Cards that only programs of this machine use: no phone is behind them. */
-const INNER = /^(docker|br-|veth|virbr|vbox|vmnet|vEthernet)/i;
+/** Cards of VirtualBox and VMware. Only virtual machines are behind them, never a phone. */
+const VIRTUAL = /^(virtualbox|vboxnet|vmware|vmnet)/i;
+/** Cards that mostly only programs of this machine use. */
+const INNER = /^(docker|br-|veth|virbr|vEthernet)/i;
 
 /** This machine's addresses at home, one a card, those that a phone probably reaches first. */
 export const addresses = (): string[] =>
   Object.entries(networkInterfaces())
+    .filter(([name]) => !VIRTUAL.test(name))
     .sort(([a], [b]) => Number(INNER.test(a)) - Number(INNER.test(b)))
     .flatMap(([, all = []]) => all.find((one) => !one.internal && isIPv4(one.address))?.address ?? []);
 

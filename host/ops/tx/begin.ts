@@ -1,18 +1,21 @@
-import type { Readable } from "node:stream";
+import type { Interface } from "node:readline";
 import type { Wish } from "./args";
 
 /**
- * How ffmpeg tells on its fourth channel which packets it begins with, beside the film that it makes of them. It needs
- * some more than the first: it writes one of a track when the other track has come as far.
+ * How ffmpeg tells which packets it begins with, beside the film that it makes of them. It needs some more than the
+ * first: it writes one of a track when the other track has come as far. It tells them among its errors: under Windows
+ * some installers put a small program before ffmpeg, which hands on no fourth channel.
  */
 export const report = (audio: number): string[] => [
   ...["-map", "0:V:0?", "-map", `0:a:${audio}?`, "-c", "copy", "-t", "20"],
-  ...["-flush_packets", "1", "-f", "framecrc", "pipe:3"],
+  ...["-flush_packets", "1", "-f", "framecrc", "pipe:2"],
 ];
 
+/** Whether a line is of this report, and no error. */
+export const isReport = (line: string): boolean => /^(#|\d+,)/.test(line);
+
 /** Seconds from the wanted place to the first packet; nothing while one of the tracks hasn't told its own. */
-function earliest(text: string, delay: number): number | undefined {
-  const rows = text.slice(0, text.lastIndexOf("\n") + 1);
+function earliest(rows: string, delay: number): number | undefined {
   const tracks = [...rows.matchAll(/^#tb (\d+): (\d+)\/(\d+)\n#media_type \d+: (\w+)$/gm)];
   const times = tracks.flatMap(([, i, num, den, type]) => {
     const [, dts] = new RegExp(`^${i}, *(-?\\d+),`, "m").exec(rows) ?? [];
@@ -26,18 +29,17 @@ function earliest(text: string, delay: number): number | undefined {
  * Where in its title a film begins that `told` reports on, seconds. A copied picture begins at a key frame, which may
  * be far before the wanted place.
  */
-export function beginning(told: Readable, { from, delay }: Wish): Promise<number | null> {
-  let text = "";
+export function beginning(told: Interface, { from, delay }: Wish): Promise<number | null> {
+  let rows = "";
   return new Promise((done) => {
-    const read = (part: Buffer) => {
-      text += part;
-      const first = earliest(text, delay);
+    const read = (line: string) => {
+      if (!isReport(line)) return;
+      rows += `${line}\n`;
+      const first = earliest(rows, delay);
       if (first === undefined) return;
       done(Math.max(0, from + first));
-      // The rest only has to be taken.
-      told.off("data", read).resume();
+      told.off("line", read);
     };
-    told.on("data", read);
-    for (const end of ["close", "error"]) told.on(end, () => done(null));
+    told.on("line", read).once("close", () => done(null));
   });
 }

@@ -522,9 +522,9 @@ export default [
   ["{#1} enregistrement en cours", "{1} recording in progress", "{1} opname bezig"],
   ["Enregistrements : {1}", "Recordings: {=1}", "Opnames: {=1}"],
   [
-    "Son chemin complet, par exemple /home/moi/Vidéos",
-    "Its full path, for example /home/me/Videos",
-    "Het volledige pad, bijvoorbeeld /home/ik/Videos",
+    "Son chemin complet, par exemple /home/moi/Vidéos ou D:\\Vidéos",
+    "Its full path, for example /home/me/Videos or D:\\Videos",
+    "Het volledige pad, bijvoorbeeld /home/ik/Videos of D:\\Videos",
   ],
   ["Choisir un dossier", "Choose a folder", "Een map kiezen"],
   ["Choisir", "Choose", "Kiezen"],
