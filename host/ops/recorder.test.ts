@@ -381,6 +381,38 @@ test.each([
   },
 );
 
+test("whoever waits for a film whose server hangs up on each try hears of it once, after a minute", async () => {
+  let tries = 0;
+  const server = createServer(({ socket }) => {
+    tries++;
+    setTimeout(() => socket.destroy(), 400);
+  }).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/film.mkv`;
+  const said = () =>
+    told.flatMap(([, e]) => (e as { msg?: string })?.msg ?? []).filter((m) => /Raccroché/.test(m));
+  const now = performance.now.bind(performance);
+  let passed = 0;
+  const clock = vi.spyOn(performance, "now").mockImplementation(() => now() + passed);
+  expect(await start({ id: "hangs", url, name: "Raccroché", vod: true })).toMatchObject({ ok: true });
+  const heard: number[] = [];
+  // It rests for longer each time.
+  for (const seconds of [20, 40, 80, 160]) {
+    const before = tries;
+    await vi.waitUntil(async () => (await running("hangs"))?.waits, PATIENT);
+    heard.push(said().length);
+    passed += seconds * 1000;
+    await vi.waitUntil(() => tries > before, PATIENT);
+  }
+  await host.call("rec:stop", "hangs");
+  clock.mockRestore();
+  server.close();
+  expect([heard, said()]).toEqual([
+    [0, 0, 1, 1],
+    ["« Raccroché » : connexion coupée. Le téléchargement reprend dès que possible."],
+  ]);
+});
+
 test("a planned recording asks for room also where a viewer comes back only every 16 s", async () => {
   const user = "patient-older";
   await planned(user, user);

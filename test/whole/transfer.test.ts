@@ -158,10 +158,13 @@ async function isHome(page: Page): Promise<void> {
   await expect.poll(() => household(page)).toEqual(home.before);
 }
 
-const shut = (page: Page) =>
-  page.evaluate(() => {
+/** Closes all windows. Where there is no source yet, the first start still opens one. */
+async function shut(page: Page): Promise<void> {
+  if (await page.evaluate(() => !__vyn.ctx.S.srcs.length)) await page.waitForSelector("#dSrc[open]");
+  await page.evaluate(() => {
     for (const dialog of document.querySelectorAll<HTMLDialogElement>("dialog[open]")) dialog.close();
   });
+}
 
 async function typeCode(page: Page): Promise<void> {
   await page.locator("#askM", { hasText: "Code PIN" }).waitFor();

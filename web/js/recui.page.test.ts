@@ -16,7 +16,7 @@ import { HOUR, MINUTE } from "./lib/units";
 import { addChannel, count } from "./multiview";
 import { log } from "./player";
 import { addRule, applyRules, askFolder, openPlan, pollRec, RECS, toggleRec } from "./recui";
-import { addPlan, tick } from "./recui/plan";
+import { addPlan, removeRule, tick } from "./recui/plan";
 import { recommend, resetAll } from "./settings/actions";
 import { log as showLog } from "./settings/panels";
 import { boot, opt, S, setOpt } from "./store";
@@ -345,6 +345,18 @@ it("asks which of two recordings has the only connection, and has a download wai
   other.close();
 });
 
+it("asks the same over a picture that a recording has cut off: there is no stream to share", async () => {
+  Object.assign(S.o, { maxConn: 1 });
+  await toggleRec(one);
+  watch(two);
+  player.state = "reconnecting";
+  void toggleRec(two);
+  await vi.waitFor(() => expect($(".pop")).not.toBeNull());
+  press("Arrêter « Une » et enregistrer « Deux »");
+  await vi.waitFor(() => expect([[...host.running.keys()], player.item?.relay]).toEqual([["x1"], true]));
+  await vi.waitFor(() => expect(toasts().at(-1)).toContain("vous regardez le même flux"));
+});
+
 it.each([
   ["which is then known", () => {}, { a: false }],
   [
@@ -492,6 +504,31 @@ it("records every broadcast of a programme, but for those that the user calls of
   drawNow();
   click("#rRul button");
   await vi.waitFor(() => expect([S.rules, S.sch]).toEqual([[], []]));
+});
+
+it("leaves a child nothing to call off that his father has wanted too since", async () => {
+  const news = (h: number) => ({ t: "Le journal", s: NOW + h * HOUR, e: NOW + (h + 1) * HOUR });
+  holdGuide({ E: { t0: [2, 24].map(news) }, N: {}, I: {} });
+  const as = (prof: string) => {
+    S.prof = prof;
+    tell("profile");
+  };
+  const whose = () => [...S.rules, ...S.sch].map((p) => p.by);
+  as("child");
+  addRule(one, "Le journal", NOW);
+  as("father");
+  const { s, e } = S.sch[0]!;
+  await addPlan(one, { title: "Le journal", s, e });
+  expect(whose()).toEqual(["child", undefined, "child"]);
+  as("child");
+  await removeRule(S.rules[0]!.id);
+  expect(S.sch.map((p) => p.s)).toEqual([s]);
+
+  addRule(one, "Le journal", NOW);
+  expect(whose()).toEqual(["child", undefined, "child"]);
+  as("father");
+  addRule(one, "Le journal", NOW);
+  expect(whose()).toEqual([undefined, undefined, undefined]);
 });
 
 it("leaves plans alone when the clocks change, and puts right those that one offset had wrong beyond that", () => {

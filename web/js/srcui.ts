@@ -12,6 +12,7 @@ import { hasNoAccount, helpFor, type Refusal, refusalOf } from "./lib/refusals";
 import {
   canReload,
   httpLink,
+  lacking,
   lostLists,
   parseXtreamLink,
   readServer,
@@ -378,7 +379,9 @@ function subscription({ info }: Source): string {
     .join(" · ");
 }
 
-function state({ at, ms = 0, err, warn }: Source): Markup {
+function state(source: Source): Markup {
+  const { at, ms = 0, err } = source;
+  const warn = lacking(source);
   const slow = ms > 60_000 && ` · serveur lent (${Math.round(ms / 1000)} s)`;
   return html`${at > 0 && html`<p>Actualisé ${dtFr(at)}${slow}</p>`}${
     err && err.at > at

@@ -10,7 +10,7 @@ import type { CatalogItem, Source } from "../js/types/catalog";
 import type { Android } from "../js/types/host";
 import { $, draw, html } from "../js/util";
 import { C } from "./ctx";
-import { D, reindex, S } from "./data";
+import { D, opt, reindex, S } from "./data";
 import { backupNow, deadScan, exportM3U, installBackups, restore } from "./maint";
 import { cur } from "./profiles";
 import { recRefresh } from "./rec";
@@ -109,7 +109,8 @@ test("a backup brings all of it back, and a file that is none changes nothing", 
     pin,
     "Zoé",
   ]);
-  expect((S.o as unknown as { devId: string }).devId).toBe("other");
+  // Nobody offers this television the backup of another one now.
+  expect([opt("devId"), opt("boxAsked")]).toEqual(["other", 1]);
 });
 
 test("a PC's backup brings its profiles, and the one whose favourites stand in front", async () => {

@@ -574,6 +574,14 @@ test("a child takes back what he recorded or planned himself, and nothing of his
   await recRefresh();
   await recToggle(tf1);
   await ends();
+  // What a child's rule has planned, his father then wants too.
+  host.plans = [];
+  const whose = () => [...opt("recRules"), ...host.plans].map((p) => p.by);
+  await recRule(tf1, news!);
+  expect(whose()).toEqual(["p1", "p1", "p1"]);
+  void setOpt("gProf", "p0");
+  await recRule(tf1, news!);
+  expect(whose()).toEqual([undefined, undefined, undefined]);
   S.pin = "";
   void setOpt("gProfiles", []);
   void setOpt("gProf", "");

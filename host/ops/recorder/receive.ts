@@ -15,6 +15,8 @@ import type { makeTurns } from "./turns";
 const PAUSES = [300, 700, 1500, 3000, 5000, 10_000, 20_000];
 /** The user is told when nothing came for so long. */
 const QUIET = 30_000;
+/** So long after its last byte the same is said of a download that rests between its tries. */
+const DRY = 60_000;
 /** When data has come for so long again, the next trouble is a new one. */
 const WELL = 60_000;
 /** A download that doesn't get on any more is given up. */
@@ -201,6 +203,14 @@ export async function receive(
     job.accepted = true;
     met();
   };
+  const causeIn = (why: unknown) => refused(why, dirname(tape.file));
+  const sayAway = (cause: string) => {
+    if (!warned.has("away"))
+      warn(
+        `« ${name} » : ${withStop(cause)} ${vod ? "Le téléchargement" : "L'enregistrement"} reprend dès que possible.`,
+      );
+    warned.add("away");
+  };
   while (!signal.aborted) {
     if (vod ? await turns.giveWay(job, accept) : await turns.takeTurn(job)) {
       rested = performance.now();
@@ -210,6 +220,8 @@ export async function receive(
     if (failure === true) return true;
     if (!failure) continue;
     if (vod && givesWay(job, failure, around)) {
+      // Its server keeps hanging up. What rests for others has no such pause.
+      if ((job.idle?.ms ?? 0) > DRY && performance.now() - tape.at > DRY) sayAway(causeIn(failure.why));
       rested = performance.now();
       job.pause = undefined;
       accept();
@@ -225,20 +237,14 @@ export async function receive(
     }
     if (grew) failures = 0;
     if (tape.at - since > WELL) warned.clear();
-    const cause = refused(why, dirname(tape.file));
+    const cause = causeIn(why);
     if (!failures) host.log(`Enregistrement de « ${name} » : ${cause}`);
     const next = await NEXT[trouble]({ ...failure, ...around, job, cause, warned });
     if (next === "over") break;
     if (next === "turn") continue;
 
     const quiet = performance.now() - Math.max(tape.at, rested);
-    if (quiet > QUIET && trouble !== "full") {
-      if (!warned.has("away"))
-        warn(
-          `« ${name} » : ${withStop(cause)} ${vod ? "Le téléchargement" : "L'enregistrement"} reprend dès que possible.`,
-        );
-      warned.add("away");
-    }
+    if (quiet > QUIET && trouble !== "full") sayAway(cause);
     if (vod && quiet > GIVE_UP) break;
     await sleep(PAUSES[Math.min(failures++, PAUSES.length - 1)], undefined, { signal }).catch(() => {});
   }

@@ -80,9 +80,17 @@ test("whoever plans a broadcast again gets the longer and the repeated one, and 
   expect(wants(120)).toEqual([[120, undefined]]);
   expect(wants(120, { rep: "day" })).toEqual([[120, "day"]]);
   expect(wants(60)).toEqual([[120, "day"]]);
-  // What was his father's too isn't a child's to call off.
+  // What was his father's too isn't a child's to call off, whoever was first.
+  const whose = () => schedules.list().map((p) => p.by);
   wants(180, { rep: "day", by: "child" });
-  expect(schedules.list().map((p) => p.by)).toEqual([undefined]);
+  expect(whose()).toEqual([undefined]);
+  memory.plans = [];
+  wants(180, { rep: "day", by: "child" });
+  const save = vi.spyOn(memory, "save");
+  wants(120, { by: "child" });
+  expect([whose(), save.mock.calls.length]).toEqual([["child"], 0]);
+  wants(120, { by: "father" });
+  expect([whose(), save.mock.calls.length]).toEqual([[undefined], 1]);
 
   vi.setSystemTime(at("2026-03-27T20:10"));
   schedules.tick();

@@ -38,7 +38,14 @@ export function makeSchedules({ memory, clock, isRecording, start, waits, change
     // What the user has stopped he may want again, but no rule does.
     const holds = (p: RecordingSchedule) => !p.on || !!plan.rule || isRecording(p.cid);
     const known = memory.plans.find((p) => covers(p, plan) && holds(p));
-    if (known) return known.id;
+    if (known) {
+      // It stands for both wishes now: a child doesn't call his father's off.
+      if (known.by && known.by !== plan.by) {
+        delete known.by;
+        save();
+      }
+      return known.id;
+    }
     const id = newId();
     const gone = memory.plans.filter((p) => !p.on && covers(plan, p));
     const others = memory.plans.filter((p) => !gone.includes(p));

@@ -95,6 +95,9 @@ export function planner({ keyOf, pad, programmes, address, again }: Way) {
         if (p && plan.on) plans.set(was, { ...plan, ps: p.s });
         else if (p && !isTried(p)) plans.set(was, { ...plan, ...airing(p) });
       }
+      // What a rule has planned for one is also for whoever has wanted the same since.
+      for (const [was, plan] of plans)
+        if (plan?.by && plan.rule === rule.id && !rule.by) plans.set(was, { ...plan, by: undefined });
       const all: RecordingPlan[] = [...plans.values(), ...wanted].filter((plan) => !!plan);
       for (const p of airings(rule, list, keyOf)) {
         if (planOf(all, c.id, p.s, pad()) || isTried(p) || (p.s <= Date.now() && isRecording(c.id))) continue;

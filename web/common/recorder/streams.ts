@@ -101,11 +101,14 @@ export function streams(face: Face) {
 
   /** How a recording gets its stream; nothing when the user rather has none. */
   async function modeFor(c: CatalogItem): Promise<Mode | undefined> {
-    if (face.watched()?.id === c.id && globalThis.rec?.relay) return "share";
+    const shares = () => face.watched()?.id === c.id && !!globalThis.rec?.relay;
+    // Another recording may have the connection of a picture that was cut off.
+    if (shares() && face.picture(c) !== "cut") return "share";
     const most = face.limit(c);
     const both = dualOk(c);
     const others = recordedWith(c);
     if (isFull(others.length, most, both) && !(await replaces(c, others[0]!))) return undefined;
+    if (shares()) return "share";
     const held = face.held(c);
     if (!held || both || most > held) return "free";
     if (both === undefined && !refused.has(sourceId(c))) {

@@ -213,7 +213,10 @@ export async function claimIds(before: readonly Source[], deleted?: unknown, cit
     if (more.length) marks.set(account, Float64Array.from(new Set([...(marks.get(account) ?? []), ...more])));
   const all = new Map(now.cited);
   for (const [account, forms] of entries) all.set(account, joined(forms, all.get(account)));
-  await idbSetMany({ [KEY]: hold({ ...now, owners, strays, marks, cited: all }) });
+  const next = hold({ ...now, owners, strays, marks, cited: all });
+  // A load that has just ended may have an older one waiting, which would be written after this one.
+  saveCh({ [KEY]: next });
+  await idbSetMany({ [KEY]: next });
 }
 
 /** Whether the source has the provider that its items came from, as far as its account tells. */

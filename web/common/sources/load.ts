@@ -197,8 +197,11 @@ function noteLost(source: Source, types: readonly ItemType[]): void {
   const { warn } = source;
   source.warn = null;
   if (!types.length) return;
-  const kept = types.every((type) => S.ch.some((c) => sourceId(c) === source.id && typeOf(c) === type));
-  const at = !kept && warn?.kept === false ? warn.at : Date.now();
+  const had = types.filter((type) => S.ch.some((c) => sourceId(c) === source.id && typeOf(c) === type));
+  const kept = had.length === types.length;
+  // The provider may have none of what has never come: whatever else is missing isn't passed over with that.
+  const asBefore = warn?.kept === false && types.every((type) => warn.msg.includes(THINGS[type]));
+  const at = asBefore && !had.length ? warn.at : Date.now();
   source.warn = { at, msg: `${types.map((type) => THINGS[type]).join(", ")} sans réponse`, kept };
 }
 

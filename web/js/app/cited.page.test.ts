@@ -1,13 +1,14 @@
 import { beforeAll, expect, test } from "vitest";
 import { desktop, reset } from "../../../test/desktop";
-import { backupText, claimIds, forgetDeleted } from "../../common/sources";
+import { backupText, claimIds, DELETED, forgetDeleted } from "../../common/sources";
 import { hold } from "../../common/sources/deleted";
 import { importFile } from "../backups";
 import { readBackup } from "../lib/backup";
-import { nothingDeleted } from "../lib/deleted";
+import { accountOf, type Deleted, nothingDeleted } from "../lib/deleted";
 import { parseM3U } from "../lib/m3u";
-import { getPos, importData, newSrcId, S } from "../store";
+import { getPos, idbGet, importData, newSrcId, S } from "../store";
 import type { CatalogItem, Source } from "../types/catalog";
+import { sleep } from "../util";
 import { itemKey, visible } from "./catalog";
 import { importList } from "./loaders";
 import { removeSource } from "./sources";
@@ -112,3 +113,19 @@ test.each(Object.keys(CHANGES).flatMap((change) => Object.keys(WAYS).map((way) =
     await forgetDeleted();
   },
 );
+
+test("what a backup knows of a playlist rests on the disk, also right after another one was loaded", async () => {
+  newDevice();
+  const source = add(newSrcId(), "1");
+  await bring(source, entries(token, 1));
+  S.fav = [S.ch[0]!.id];
+  const text = await backupText(true);
+  newDevice();
+  const other = Object.assign(add(newSrcId(), "2"), { url: "http://other.example/list.m3u" });
+  await bring(other, entries(password, 2));
+  await importFile(new Blob([text]));
+  await sleep(1000);
+  const { cited } = (await idbGet<Deleted>(DELETED))!;
+  expect(cited.get(accountOf(source))?.map((c) => c.name)).toEqual(["N° 1"]);
+  await forgetDeleted();
+});

@@ -55,8 +55,9 @@ export const loadSrc = noted(async (source, asked = true) => {
     log(
       `Source « ${label} » : ${types.join(", ")} sans réponse (${why})${kept ? " : liste précédente gardée" : ""}`,
     );
+    const text = lostText(source);
     // What has never come is asked for every hour: nobody wants to hear that each time.
-    if (asked || kept || msg !== before?.msg) toast(lostText(source), "warn", { ms: 7000 });
+    if (text && (asked || kept || msg !== before?.msg)) toast(text, "warn", { ms: 7000 });
   };
   const { step, stop } = progress(source, isWanted);
   try {

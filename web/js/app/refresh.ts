@@ -55,8 +55,8 @@ export async function refreshSource(manual = false, only?: Source): Promise<bool
     return false;
   }
   if (st.loading) {
-    // Whoever asked for one source has it afterwards.
-    if (only) waiting.add(only);
+    // Whoever asked for one source has it afterwards, and so come those that a backup has brought meanwhile.
+    for (const source of list) if (only || !source.at) waiting.add(source);
     if (manual) toast("Actualisation…");
     return false;
   }

@@ -7,6 +7,7 @@ import { read } from "../../../test/read";
 import { loadStored } from "../../common/guide/client";
 import { backupText, claimIds, forgetDeleted, load, place } from "../../common/sources";
 import { hold, memory } from "../../common/sources/deleted";
+import { importFile as importBackup } from "../backups";
 import { drawNow } from "../changes";
 import { clock } from "../clock";
 import { checkReminders } from "../epgui";
@@ -201,6 +202,19 @@ test("sources that are asked for during a load have their turn after it, each on
   expect(lists).toEqual([1, 1, 1]);
 });
 
+test("the sources of a backup that comes in during a refresh are loaded after it", async () => {
+  source({});
+  const text = exportData(true);
+  reset();
+  const before = source({});
+  await control.fail({ how: "slow", ms: 500, user: before.u });
+  const running = refreshSource();
+  await importBackup(new Blob([text]));
+  expect(st.loading).toBe(true);
+  await running;
+  await vi.waitFor(() => expect(ids("film").length).toBeGreaterThan(0));
+});
+
 test("a refresh keeps dates, deletions and the lists that don't come", async () => {
   const s = source({});
   expect(await refreshSource()).toBe(true);
@@ -245,6 +259,27 @@ test("a refresh keeps dates, deletions and the lists that don't come", async () 
   await control.fail({ how: "half", user: other.u, path: "get_vod_streams" });
   await refreshSource(false, other);
   expect([s.warn?.kept, other.warn?.kept]).toEqual([true, false]);
+});
+
+test("a provider that has had no films for a day has none, and is still to bring its series", async () => {
+  const s = source({});
+  const missing = (path: string) => control.fail({ how: "refuse", status: 404, user: s.u, path });
+  const told = async () => {
+    $("#toasts")!.replaceChildren();
+    expect(await refreshSource(true)).toBe(true);
+    openSrc();
+    return [texts("#toasts .warn"), texts("#srcList .warn").length];
+  };
+  const silent = (lists: string) => [
+    [`« ${srcLabel(s)} » : ${lists} sans réponse du serveur — actualisez la source dans un moment`],
+    1,
+  ];
+  await missing("get_vod_streams");
+  expect(await told()).toEqual(silent("films"));
+  s.warn!.at -= 86_400_000;
+  expect(await told()).toEqual([[], 0]);
+  await missing("get_series");
+  expect(await told()).toEqual(silent("films, séries"));
 });
 
 test("an empty answer takes no category from its channels, and no list away before a day", async () => {

@@ -63,14 +63,20 @@ export const callOff = (
 
 /**
  * The rules with this one. Where there is one for the title on that channel it stays, but for the broadcast at `s`: it
- * was chosen there, so it is wanted again.
+ * was chosen there, so it is wanted again. Of two who want it neither is its author: a child doesn't call off what his
+ * father wants too.
  */
 export function addTo(rules: readonly RecordingRule[], rule: RecordingRule, s: number): RecordingRule[] {
   const known = rules.find((r) => r.cid === rule.cid && r.key === rule.key);
   if (!known) return [...rules, rule];
   const off = known.off?.filter(([start]) => !sameAiring(start, s));
-  return rules.map((r) => (r === known && off ? { ...r, off } : r));
+  const by = known.by === rule.by ? known.by : undefined;
+  return rules.map((r) => (r === known ? { ...r, by, ...(off && { off }) } : r));
 }
+
+/** Whether a plan goes with the rule that made it. Without the rule's author, somebody else wants that one too. */
+export const goesWith = (plan: RecordingPlan, { id, by }: Pick<RecordingRule, "id" | "by">): boolean =>
+  plan.rule === id && (!!plan.by || !by);
 
 // When the guide corrects itself
 

@@ -52,9 +52,13 @@ export function lostLists(sources: readonly Source[], items: readonly CatalogIte
   return files.filter((s) => !there.has(s.id));
 }
 
-/** Which lists the last load didn't bring, as a sentence; empty when all came. */
+/** Which lists the last load didn't bring. Of one that hasn't come for a day, and never had, the provider has none. */
+export const lacking = ({ warn }: Source, now = Date.now()): Source["warn"] =>
+  warn?.kept === false && Math.abs(now - warn.at) >= DAY ? null : warn;
+
+/** Which lists the last load didn't bring, as a sentence; empty when there are no others. */
 export function lostText(source: Source): string {
-  const { warn } = source;
+  const warn = lacking(source);
   if (!warn) return "";
   const names = warn.msg.replace(" sans réponse", "");
   return `« ${srcLabel(source)} » : ${names} sans réponse du serveur — ${warn.kept === false ? "actualisez la source dans un moment" : "liste précédente gardée"}`;
@@ -65,10 +69,8 @@ export function lostText(source: Source): string {
  * `tried`, waits, so that it holds up no other; with age 0 none waits. A clock that was set back counts as age.
  */
 export function isDue(source: Source, age: number, tried = source.err?.at ?? 0, now = Date.now()): boolean {
-  const { warn } = source;
-  // A list that has never come is asked for again soon. After a day the provider has none.
-  const lacks = warn?.kept === false && Math.abs(now - warn.at) < DAY;
-  const most = lacks ? Math.min(age, HOUR) : age;
+  // A list that has never come is asked for again soon.
+  const most = lacking(source, now)?.kept === false ? Math.min(age, HOUR) : age;
   if (source.on === false || !canReload(source) || Math.abs(now - source.at) < most) return false;
   return !age || Math.abs(now - tried) >= HOUR;
 }

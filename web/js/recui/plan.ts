@@ -8,7 +8,7 @@ import { clock } from "../clock";
 import { s } from "../lib/locale";
 import { normName } from "../lib/names";
 import { comingOcc } from "../lib/occur";
-import { callOff } from "../lib/recrules";
+import { callOff, goesWith } from "../lib/recrules";
 import { HOUR, MINUTE } from "../lib/units";
 import { connections, playing } from "../playing";
 import { mayDo } from "../profiles";
@@ -167,7 +167,15 @@ export async function addPlan(c: CatalogItem, wish: Wish): Promise<boolean> {
   // Pressed twice.
   const same = (p: RecordingSchedule) =>
     p.cid === c.id && p.s === wish.s && p.e === wish.e && p.rep === wish.rep;
-  if (S.sch.some(same)) return true;
+  const known = S.sch.find(same);
+  if (known) {
+    // It stands for both wishes now: a child doesn't call his father's off.
+    if (known.by && known.by !== author()) {
+      delete known.by;
+      changed();
+    }
+    return true;
+  }
   const msg = conflict(S.sch, c, wish, connections.limitOf(c));
   if (msg && !(await ask({ title: "Conflit de connexions", msg, ok: "Programmer" }))) return false;
   S.sch.push({ id: newId(), ...planFor(c, wish) });
@@ -219,7 +227,7 @@ export async function removeRule(id: string): Promise<void> {
   const rule = S.rules.find((r) => r.id === id);
   if (!rule || !(await mayUndo(rule))) return;
   S.rules = S.rules.filter((r) => r.id !== id);
-  S.sch = S.sch.filter((p) => p.rule !== id);
+  S.sch = S.sch.filter((p) => !goesWith(p, rule));
   changed();
 }
 

@@ -70,6 +70,8 @@ export async function takeBackup({ settings, deleted, cited }: Backup, said: str
   const { gProfiles, gProf, gProfEd, shared, gDated, gHidAt, gShwAt, gLm, gLi, ...own } = S.o;
   const before = { ...S };
   await importData(settings, { ...own, gProf: settings["prof"] }, televisionState);
+  // A new television isn't asked any more whether it is to become another one: that would replace what has come.
+  void setOpt("boxAsked", 1);
   const { sch } = S;
   revive(before);
   await claimIds(before.srcs, deleted, cited);

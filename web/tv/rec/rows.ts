@@ -2,6 +2,7 @@ import { isNameHidden } from "../../common/people/named";
 import { mayName, NAMELESS, shownFiles, shownWarnings, wantCode } from "../../common/recorder/names";
 import { begunHere } from "../../common/recorder/running";
 import { dayMonth, dayName, decimal } from "../../js/lib/locale";
+import { goesWith } from "../../js/lib/recrules";
 import { asIs } from "../../js/lib/translate";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type {
@@ -134,7 +135,7 @@ const ruled = ({ id, title, name, by }: RecordingRule): RecRow => ({
     const others = opt("recRules").filter((r) => r.id !== id);
     void setOpt("recRules", others);
     for (const plan of REC.sched)
-      if (plan.rule === id) await globalThis.rec?.schedDel?.(plan.id).catch(() => {});
+      if (goesWith(plan, { id, by })) await globalThis.rec?.schedDel?.(plan.id).catch(() => {});
     await recRefresh(true);
   },
 });
