@@ -273,7 +273,7 @@ export function init(ctx: Shell): void {
       <div id="gdays" role="group" aria-label="Jours"></div>
       <div class="body">
         <ul id="gl2" class="prog"></ul>
-        <div id="gno" class="empty">${ic("cal")}<span>Aucun programme : chargez le guide (bouton Guide).</span></div>
+        <div id="gno" class="empty">${ic("cal")}<span>Aucun programme : chargez le guide (bouton « Sources du guide »).</span></div>
       </div>
     </dialog>`,
   );

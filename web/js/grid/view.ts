@@ -425,7 +425,7 @@ function markNow(): void {
 }
 
 const LOADING = html`<i class="spin"></i><b>Chargement du guide…</b>`;
-const NONE = html`${ic("cal")}<b>Aucun programme à afficher</b><span>Chargez le guide (bouton « Guide ») ou choisissez une autre catégorie.</span>`;
+const NONE = html`${ic("cal")}<b>Aucun programme à afficher</b><span>Chargez le guide (bouton « Sources du guide ») ou choisissez une autre catégorie.</span>`;
 const NOT_FOUND = html`${ic("search")}<b>Aucun résultat</b>`;
 
 /** The guide is on its way: how many channels it will have, nobody knows. */

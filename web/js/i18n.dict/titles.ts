@@ -205,9 +205,9 @@ export default [
   ["À suivre : {1}", "Up next: {1}", "Hierna: {1}"],
   ["Jours", "Days", "Dagen"],
   [
-    "Aucun programme : chargez le guide (bouton Guide).",
-    "No programmes: load the guide (Guide button).",
-    "Geen programma's: laad de gids (knop Gids).",
+    "Aucun programme : chargez le guide (bouton « Sources du guide »).",
+    "No programmes: load the guide (“Guide sources” button).",
+    "Geen programma's: laad de gids (knop „Gidsbronnen”).",
   ],
   ["Programmes à venir", "Coming up", "Komende programma's"],
   [
@@ -273,9 +273,9 @@ export default [
   ["Programmes", "Programmes", "Programma's"],
   ["Aucun programme à afficher", "No programmes to show", "Geen programma's om te tonen"],
   [
-    "Chargez le guide (bouton « Guide ») ou choisissez une autre catégorie.",
-    "Load the guide (“Guide” button) or choose another category.",
-    "Laad de gids (knop „Gids”) of kies een andere categorie.",
+    "Chargez le guide (bouton « Sources du guide ») ou choisissez une autre catégorie.",
+    "Load the guide (“Guide sources” button) or choose another category.",
+    "Laad de gids (knop „Gidsbronnen”) of kies een andere categorie.",
   ],
   ["Programme TV", "TV guide", "Tv-gids"],
 

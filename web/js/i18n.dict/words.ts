@@ -433,7 +433,6 @@ export default [
     "Format not supported here: try another version, or another player.",
     "Formaat hier niet ondersteund: probeer een andere versie, of een andere speler.",
   ],
-  ["Portail {1}", "Portal {1}", "Portaal {1}"],
   ["Identifiants refusés", "Login details refused", "Inloggegevens geweigerd"],
 
   // Themes

@@ -15,6 +15,8 @@ interface Habits {
   point: string;
   thousands: string;
   byte: string;
+  playlist: string;
+  portal: string;
   days: readonly string[];
   shortDays: readonly string[];
   months: readonly string[];
@@ -29,6 +31,8 @@ export const LANGUAGES = {
     point: ",",
     thousands: "\u202f",
     byte: "o",
+    playlist: "Liste M3U",
+    portal: "Portail",
     days: "dimanche lundi mardi mercredi jeudi vendredi samedi".split(" "),
     shortDays: "dim. lun. mar. mer. jeu. ven. sam.".split(" "),
     months: "janvier février mars avril mai juin juillet août septembre octobre novembre décembre".split(" "),
@@ -41,6 +45,8 @@ export const LANGUAGES = {
     point: ".",
     thousands: ",",
     byte: "B",
+    playlist: "M3U list",
+    portal: "Portal",
     days: "Sunday Monday Tuesday Wednesday Thursday Friday Saturday".split(" "),
     shortDays: "Sun Mon Tue Wed Thu Fri Sat".split(" "),
     months: "January February March April May June July August September October November December".split(
@@ -55,6 +61,8 @@ export const LANGUAGES = {
     point: ",",
     thousands: ".",
     byte: "B",
+    playlist: "M3U-lijst",
+    portal: "Portaal",
     days: "zondag maandag dinsdag woensdag donderdag vrijdag zaterdag".split(" "),
     shortDays: "zo ma di wo do vr za".split(" "),
     months: "januari februari maart april mei juni juli augustus september oktober november december".split(
@@ -83,6 +91,10 @@ export const language = (): Language => spoken;
 
 /** The sign after K, M and G: sizes stand in the middle of lines, where nobody would translate them. */
 export const byte = (): string => habits.byte;
+
+/** What sources without a name are called. That stands where names do, which nobody translates. */
+export const playlistName = (): string => habits.playlist;
+export const portalName = (server: string): string => `${habits.portal} ${server}`;
 
 /** Names of the days from Sunday on, and of the months. */
 export const weekday = (i: number): string => habits.days[i]!;

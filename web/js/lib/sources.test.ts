@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { CatalogItem, RemovedSource, Source } from "../types/catalog";
+import { speak } from "./locale";
 import {
   forget,
   httpLink,
@@ -167,11 +168,16 @@ test.each([
 );
 
 test.each([
-  [{ name: "Salon" }, "Salon"],
-  [{ h: "https://h.test:80" }, "h.test:80"],
-  [{ kind: "stk", url: "http://box.test:88/c/" }, "Portail box.test:88"],
-  [{ kind: "m3u", url: "http://l.test" }, "Liste M3U"],
-] as const)("label of %o", (more, label) => expect(srcLabel(source(more))).toBe(label));
+  [{ name: "Portail" }, "Portail", "Portail"],
+  [{ h: "https://h.test:80" }, "h.test:80", "h.test:80"],
+  [{ kind: "stk", url: "http://box.test:88/c/" }, "Portail box.test:88", "Portaal box.test:88"],
+  [{ kind: "m3u", url: "http://l.test" }, "Liste M3U", "M3U-lijst"],
+] as const)("label of %o", (more, french, dutch) => {
+  expect(srcLabel(source(more))).toBe(french);
+  speak("nl");
+  expect(srcLabel(source(more))).toBe(dutch);
+  speak("fr");
+});
 
 test("an item's key is that of its own source", () => {
   const sources = [source({ h: "http://One.test/" }), source({ id: "b", h: "http://two.test" })];

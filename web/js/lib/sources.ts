@@ -1,5 +1,6 @@
 import type { CatalogItem, ItemType, RemovedSource, Source, SourceKind } from "../types/catalog";
 import type { PortableKey } from "../types/sync";
+import { playlistName, portalName } from "./locale";
 import { portableKey } from "./synckeys";
 import { TextMap } from "./textmap";
 import { DAY, HOUR } from "./units";
@@ -8,11 +9,11 @@ const MONTH = 30 * 24 * HOUR;
 
 // What a source is
 
-/** The source's name, else what tells it apart. */
+/** The source's name, else what tells it apart, in the language of the page: nothing is kept or found by it. */
 export function srcLabel({ name, kind, h = "", url = "" }: Source): string {
   if (name) return name;
   if (kind === "xt") return serverName(h);
-  return kind === "stk" ? `Portail ${serverName(url)}` : "Liste M3U";
+  return kind === "stk" ? portalName(serverName(url)) : playlistName();
 }
 
 /** The server of an address, with its port: without what opens it, also where that was typed before the name. */

@@ -109,6 +109,8 @@ test.each([
 test.each([
   [{ get_profile: { status: 2 } }, MAC, "portail : adresse MAC refusée ou bloquée"],
   [{ get_profile: { blocked: "1" } }, MAC, "portail : adresse MAC refusée ou bloquée"],
+  [{ handshake: {} }, MAC, "portail : adresse MAC refusée ou bloquée"],
+  [{ handshake: [] }, MAC, "portail : adresse MAC refusée ou bloquée"],
   [{ handshake: "html" }, MAC, "portail injoignable ou adresse non reconnue"],
   [{}, "12", "adresse MAC invalide (format 00:1A:79:XX:XX:XX)"],
 ])("a login that fails with %o for %s", async (answers, mac, message) => {

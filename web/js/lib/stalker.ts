@@ -113,19 +113,23 @@ function movedTo(api: string, url: string | undefined): string[] {
   return /\.php$/i.test(to.pathname) ? [to.origin + to.pathname] : endpoints(url);
 }
 
-/** Greets the portal at `api`, or where it has moved. Nothing when no portal answers. */
+/**
+ * Greets the portal at `api`, or where it has moved. Nothing when no portal answers. One that gives no token doesn't know
+ * the box.
+ */
 async function greet(req: PortalRequest, api: string, mac: string): Promise<Omit<Login, "mac"> | undefined> {
   let from: string | undefined;
   const hello = async (at: string) => {
     const answer = await payload(req, `${at}?${HANDSHAKE}`, headers(mac), (url) => (from = url));
-    return isRow(answer) ? text(answer["token"]) : "";
+    return answer === undefined ? answer : { api: at, token: isRow(answer) ? text(answer["token"]) : "" };
   };
-  const token = await hello(api);
+  let found = await hello(api);
   for (const there of movedTo(api, from)) {
-    const token = await hello(there);
-    if (token) return { api: there, token };
+    const moved = await hello(there);
+    if (moved?.token) return moved;
+    found ??= moved;
   }
-  return token ? { api, token } : undefined;
+  return found;
 }
 
 /** Logs in where the portal answers. A login less than 20 minutes old is used again unless `force` is set. */
@@ -144,9 +148,11 @@ export async function login(
     const known = logins.get(key);
     if (known && Math.abs(now - known.at) < LOGIN_LASTS) return { api: known.api, token: known.token, mac };
   }
+  let isPortal = false;
   for (const { place, key } of places) {
     const greeted = await greet(req, place, mac);
-    if (!greeted) continue;
+    isPortal ||= !!greeted;
+    if (!greeted?.token) continue;
     const { api, token } = greeted;
     const profile = await payload(req, `${api}?${PROFILE}`, headers(mac, token));
     if (isRow(profile) && (Number(profile["status"]) === 2 || yes(profile["blocked"])))
@@ -154,7 +160,7 @@ export async function login(
     logins.set(key, { api, token, at: now });
     return { api, token, mac };
   }
-  throw new Refusal("noPortal");
+  throw new Refusal(isPortal ? "box" : "noPortal");
 }
 
 const ask = (req: PortalRequest, { api, token, mac }: Login, query: string) =>

@@ -106,8 +106,8 @@ export default [
   ["Revenir à l'heure actuelle", "Back to the current time", "Terug naar nu"],
 
   // Lists
-  ["Retirer de « {1} »", "Remove from “{1}”", "Uit „{1}” verwijderen"],
-  ["Ajouter à « {1} »", "Add to “{1}”", "Toevoegen aan „{1}”"],
+  ["Retirer de « {1} »", "Remove from “{=1}”", "Uit „{=1}” verwijderen"],
+  ["Ajouter à « {1} »", "Add to “{=1}”", "Toevoegen aan „{=1}”"],
   ["Retiré de « Famille »", "Removed from “Family”", "Verwijderd uit „Familie”"],
   [
     "Ajouté à « Famille » (visible par tous les profils)",

@@ -68,6 +68,11 @@ it("tells the user how loading and checking went", async () => {
   S.srcs = [{ id: "a", kind: "m3u", name: "", at: 0, on: true }];
   S.ch = [{ ...c, tvg: tvg! }];
   reindex();
+  const { eu } = S;
+  S.eu = "";
+  await C.loadGuide(true);
+  await says("Ajoutez d'abord le lien du guide.");
+  S.eu = eu;
   const told = vi.fn();
   hear("guide", told);
   await C.loadGuide(true);

@@ -62,8 +62,9 @@ function follow(run: GuideRun, end: ReturnType<typeof beginLoad>): void {
 
 async function loadGuide(manual = false): Promise<void> {
   if (!S.srcs.length || !(manual || mine())) return;
-  if (manual) toast("Mise à jour du guide…");
   const urls = epgUrls();
+  if (manual && !urls.length) return toast("Ajoutez d'abord le lien du guide.", "warn");
+  if (manual) toast("Mise à jour du guide…");
   const end = beginLoad(urls);
   const run = await refreshEPG();
   follow(run, end);

@@ -1,12 +1,13 @@
 import { noteFailure } from "../../common/care/cuts";
-import { bannerOf, onPlayer, tellPlayer, zapAhead } from "../../common/playing/hostplayer";
+import { bannerOf, hostPicture, onPlayer, tellPlayer, zapAhead } from "../../common/playing/hostplayer";
 import { usedElsewhere } from "../../common/sources";
 import { hear } from "../../js/changes";
 import { shortDayName } from "../../js/lib/locale";
 import { note } from "../../js/lib/perf";
 import { TIED } from "../../js/lib/playerinfo";
-import { srcLabel } from "../../js/lib/sources";
-import type { CatalogItem, ItemId } from "../../js/types/catalog";
+import { isDue, srcLabel } from "../../js/lib/sources";
+import { HOUR } from "../../js/lib/units";
+import type { CatalogItem, ItemId, Source } from "../../js/types/catalog";
 import type { Programme } from "../../js/types/guide";
 import type { PlayerEvent, PlayerInfo } from "../../js/types/playback";
 import { hours, timeFr } from "../../js/util";
@@ -43,10 +44,10 @@ import { hasRoom, heldWith, isShared, programmeActs, recordedWith } from "../rec
 import { say } from "../say";
 import { forgetPos } from "../sync";
 import { keyed, toast } from "../ui";
-import { following, isMoved, redate, zapped } from "./play";
+import { following, isMoved, redate, startOf, zapped } from "./play";
 import { current, wholeList } from "./shell";
 import { guarded, type Playing, playing, setPlaying } from "./state";
-import { warmSoon } from "./upkeep";
+import { refreshing, warmSoon } from "./upkeep";
 
 declare module "../ctx" {
   interface TvCtx {
@@ -123,22 +124,55 @@ export function closed({ back = false } = {}): void {
   C.changed();
 }
 
+/** Sources whose lists are loaded again for what plays. */
+const renewing = new Set<Source>();
+
+/** True once the list is there: not when it can't be had, or is on its way already. */
+async function reload(src: Source): Promise<boolean> {
+  if (renewing.has(src)) return false;
+  renewing.add(src);
+  tellPlayer({ note: true, msg: "Actualisation de la source…", long: true });
+  try {
+    await refreshSource(src);
+    return true;
+  } catch (e) {
+    tellPlayer({ note: true, msg: `« ${srcLabel(src)} » : ${(e as Error).message}` });
+    return false;
+  } finally {
+    renewing.delete(src);
+  }
+}
+
+/** Plays on as the catalogue has it now. */
+function goOn(p: Playing): void {
+  const c = D.byId.get(p.c.id) ?? p.c;
+  if (p.kind === "film") C.playVod(c, startOf(c.url));
+  else if (p.kind === "ep") void C.resumeSeries(c);
+  else if (p.kind === "replay") C.playReplay(c, p.p, getPos(p.url)?.t);
+  else C.playLive(c, [], p.from);
+}
+
 /** Loads the list of what plays again, and plays it as the list has it now. */
 async function renew(): Promise<void> {
   const p = playing();
   const src = p && srcOf(p.c);
-  if (!src) return;
-  tellPlayer({ note: true, msg: "Actualisation de la source…", long: true });
-  try {
-    await refreshSource(src);
-  } catch (e) {
-    tellPlayer({ note: true, msg: `« ${srcLabel(src)} » : ${(e as Error).message}` });
-    return;
-  }
-  if (playing() !== p) return;
-  if (p.kind === "film") C.playVod(p.c, getPos(p.c.url ?? "")?.t);
-  else if (p.kind === "ep") void C.resumeSeries(p.c);
-  else if (p.kind === "replay") C.playReplay(p.c, p.p);
+  if (src && (await reload(src)) && playing() === p) goOn(p);
+}
+
+/**
+ * Called every few seconds while the picture is cut off. A playlist's links run out: what is watched goes on from its
+ * new one, and an old list is loaded again for it. One that can't be had is asked for again after an hour.
+ */
+async function mend(): Promise<void> {
+  const p = playing();
+  const c = p && D.byId.get(p.c.id);
+  // The viewer has asked for nothing: the lock may have closed, or bedtime begun.
+  if (!c || (p.kind === "live" && p.all) || !mayShow(c) || C.barred()) return;
+  if (p.kind === "live" ? isMoved(c) : c.url !== p.c.url) return goOn(p);
+  const src = srcOf(c);
+  const isOld = src?.kind === "m3u" && isDue(src, 3 * HOUR);
+  if (isOld && navigator.onLine && !refreshing() && (await reload(src)) && hostPicture() === "cut")
+    await mend();
 }
 
 /** The viewer has zapped, inside the player, to a channel that he may not watch. */
@@ -156,6 +190,7 @@ const onEvent = onPlayer({
     if (c) noteFailure({ name: nameOf(c), reason: "network", code: 503 });
   },
   cut: () => void guarded("coupure", explainCut),
+  stat: ({ picture }) => picture === "cut" && void guarded("liens", mend),
   keep(url, t, d) {
     if (viewer !== curId()) return;
     const p = playing();

@@ -1,13 +1,13 @@
 import { beforeEach, expect, inject, test, vi } from "vitest";
 import "../../../test/tvshell";
 import { remote } from "../../../test/provider/remote";
-import type { CatalogItem } from "../../js/types/catalog";
+import type { CatalogItem, Source } from "../../js/types/catalog";
 import type { Android } from "../../js/types/host";
-import type { PlayerRequest } from "../../js/types/playback";
+import type { Picture, PlayerRequest } from "../../js/types/playback";
 import type { SeriesInfo, SeriesMarks, SeriesProgress } from "../../js/types/series";
 import { $, draw, html, sleep } from "../../js/util";
 import { C } from "../ctx";
-import { D, lockHook, noteHealth, reindex, S } from "../data";
+import { D, lockHook, noteHealth, refreshSource, reindex, S } from "../data";
 import { REC } from "../rec";
 import { back, Screen, setBase } from "../ui";
 import { installHostPlayer } from "./hostplayer";
@@ -146,6 +146,99 @@ test("a film that the provider has moved plays from where its list says, once th
   globalThis.__andPl!({ t: "renew" });
   await vi.waitUntil(() => sent().item.url !== before, { timeout: 20_000 });
   expect(sent().item).toMatchObject({ id: film.id, url: D.byId.get(film.id)!.url });
+});
+
+/** A playlist from this morning: the provider now knows its channels and films by other addresses. */
+async function oldList(): Promise<{ u: string; src: Source; loads: () => Promise<number> }> {
+  const { account, playlist } = inject("provider");
+  const u = `demo-s30-old${Date.now()}`;
+  const url = `${playlist}?username=${u}&password=${account.p}`;
+  const src: Source = { id: "a", kind: "m3u", name: "Salon", at: 0, on: true, url };
+  S.srcs = [src];
+  S.ch = [];
+  reindex();
+  await refreshSource(src);
+  S.ch = S.ch.map((c, i) => ({ ...c, url: `http://tv.test/ancien/${i}` }));
+  src.at = Date.now() - 4 * 3_600_000;
+  reindex();
+  const loads = async () => (await control.asked(u)).filter((a) => a.path.includes("/liste.m3u")).length - 1;
+  return { u, src, loads };
+}
+/** What the player tells every few seconds. */
+const state = (picture: Picture) => globalThis.__andPl!({ t: "stat", picture });
+const isOld = ({ url }: { url: string }) => url.includes("/ancien/");
+
+test("a channel whose link has run out comes from its new one, as all do that follow it", async () => {
+  const { loads } = await oldList();
+  const [first, second] = D.live;
+  C.playLive(first, D.live);
+  state("plays");
+  state("open");
+  expect([await loads(), sent().list.every(isOld)]).toEqual([0, true]);
+  const ids = sent().list.map(({ id }) => id);
+  await vi.waitFor(() => {
+    state("cut");
+    expect(play).toHaveBeenCalledTimes(2);
+  });
+  expect(sent().item).toMatchObject({ id: first!.id, url: D.byId.get(first!.id)!.url });
+  expect(sent().list.map(({ id }) => id)).toEqual(ids);
+  expect([...sent().list, sent().item].some(isOld)).toBe(false);
+  state("cut");
+  globalThis.__andPl!({ t: "zap", id: second!.id });
+  expect([play.mock.calls.length, await loads()]).toEqual([2, 1]);
+});
+
+test("a list that comes late disturbs nobody, and what is locked by then doesn't begin by itself", async () => {
+  const { u, src } = await oldList();
+  const [first, second, third] = D.live;
+  C.playLive(first, D.live);
+  await control.fail({ how: "slow", ms: 500, user: u });
+  state("cut");
+  globalThis.__andPl!({ t: "zap", id: second!.id });
+  state("plays");
+  await vi.waitUntil(() => Date.now() - src.at < 60_000);
+  state("plays");
+  expect(play).toHaveBeenCalledOnce();
+  globalThis.__andPl!({ t: "zap", id: third!.id });
+  expect([sent().item.id, isOld(sent().item), sent().list.some(isOld)]).toEqual([third!.id, false, false]);
+  await control.heal(u);
+
+  const before = { ...lockHook };
+  Object.assign(lockHook, { active: () => true, pin: () => true });
+  S.lock = [third!.group];
+  S.ch = S.ch.map((c) => ({ ...c, url: `${c.url}?neuf` }));
+  reindex();
+  state("cut");
+  expect(play).toHaveBeenCalledTimes(2);
+  S.lock = [];
+  reindex();
+  state("cut");
+  expect(play).toHaveBeenCalledTimes(3);
+  Object.assign(lockHook, before);
+});
+
+test("a list that can't be had isn't asked for again and again", async () => {
+  const { u, src, loads } = await oldList();
+  C.playLive(D.live[0], D.live);
+  await control.fail({ how: "refuse", status: 403, user: u });
+  state("cut");
+  await vi.waitUntil(() => src.err);
+  const asked = await loads();
+  for (let i = 0; i < 3; i++) state("cut");
+  await sleep(200);
+  expect([asked > 0, await loads(), play.mock.calls.length]).toEqual([true, asked, 1]);
+  await control.heal(u);
+});
+
+test("a begun film goes on from its place under the address that its source gives it now", async () => {
+  await oldList();
+  const film = D.film[0]!;
+  const before = film.url!;
+  S.pos = { [before]: { t: 1200, d: 5400, at: 1 } };
+  C.playVod(film, 1200);
+  globalThis.__andPl!({ t: "renew" });
+  await vi.waitUntil(() => sent().item.url !== before, { timeout: 20_000 });
+  expect(sent()).toMatchObject({ pos: 1200, item: { id: film.id, url: D.byId.get(film.id)!.url } });
 });
 
 test("a choice among the programmes is the one that was read, though the next has begun since", () => {

@@ -79,13 +79,19 @@ function common(): Omit<PlayerRequest, "item" | "pos" | "list"> {
 const relayUrl = (c: CatalogItem): string =>
   globalThis.rec?.relay && globalThis.__andRecOn?.(c.id) ? relayOf(location.origin, c.id) : "";
 
+/** Channels as the catalogue has them now: their source may have been loaded again since. */
+const present = (list: readonly CatalogItem[]): CatalogItem[] => list.flatMap((c) => D.byId.get(c.id) ?? []);
+
 /** What the player was last given to zap through. */
 let given: readonly CatalogItem[] = [];
-export const zapped = (): readonly CatalogItem[] => given;
-/** Channels of that list whose address is that of their recording. */
-let relayed: ReadonlySet<ItemId> = new Set();
-/** A recording of the channel has begun or ended since the player was given its address. */
-export const isMoved = (c: CatalogItem): boolean => relayed.has(c.id) !== !!relayUrl(c);
+export const zapped = (): readonly CatalogItem[] => present(given);
+/** The address that it was given for each of them. */
+let addresses: ReadonlyMap<ItemId, string> = new Map();
+/**
+ * The channel has another address now: its recording has begun or ended since, or its source was loaded again, for
+ * playlists whose links run out.
+ */
+export const isMoved = (c: CatalogItem): boolean => addresses.get(c.id) !== (relayUrl(c) || liveUrls(c)[0]);
 
 /** A channel as the player gets it. */
 export function liveItem(c: CatalogItem): PlayItem {
@@ -126,11 +132,11 @@ let came: readonly CatalogItem[] = [];
 
 /**
  * The channels to zap through. One that was started alone, from a reminder or a search, has those of its category. One
- * that goes on from its recording keeps those that it had.
+ * that goes on from another address keeps those that it had.
  */
 function around(c: CatalogItem, asked: readonly CatalogItem[], watched: boolean): readonly CatalogItem[] {
-  if (asked.length > 1) came = asked;
-  else if (!watched || came.length < 2) came = zapFrom(c, [c]);
+  came = asked.length > 1 ? asked : watched ? present(came) : [];
+  if (came.length < 2) came = zapFrom(c, [c]);
   const list = zapList(c, came);
   // Another channel may end the recording.
   return relayUrl(c) ? list.filter((v) => v.id === c.id || hasRoom(v)) : list;
@@ -173,7 +179,7 @@ export function playLive(
     given = around(c, list, watched);
     const items = given.map(liveItem);
     const item = liveItem(c);
-    relayed = new Set([item, ...items].flatMap(({ id, relay }) => (relay ? id : [])));
+    addresses = new Map([...items, item].map(({ id, url }) => [id, url]));
     return { item, list: items, zapPre: zapAhead(srcOf(c), recordedWith(c).length) };
   });
 }

@@ -5,6 +5,8 @@ import { choose } from "../../../test/choose";
 import { remote } from "../../../test/provider/remote";
 import { read } from "../../../test/read";
 import { hear } from "../../js/changes";
+import { ready, set } from "../../js/i18n";
+import { Refusal } from "../../js/lib/refusals";
 import { KEY } from "../../js/store";
 import { $, $$, draw, html, sleep } from "../../js/util";
 import { C } from "../ctx";
@@ -15,7 +17,7 @@ import { Page } from "../pages";
 import { fromPhone, welcome } from "../settings";
 import { depth, Layer, Menu, popLayer, pushLayer, setBase, whenIdle } from "../ui";
 import { Settings } from "./screen";
-import { connect } from "./sources";
+import { connect, reason } from "./sources";
 
 const { h, p } = inject("provider").account;
 const asks = () => $("dialog.ask b")?.textContent;
@@ -215,4 +217,15 @@ test("a first account that was loaded in the background asks nothing over what i
   expect([S.srcs.length, wizard.mock.calls, vi.mocked(C.go).mock.calls]).toEqual([1, [], []]);
   popLayer();
   await vi.waitUntil(() => wizard.mock.calls.length, 3000);
+});
+
+test("why a source can't be loaded is said in the language of the page", async () => {
+  set("en");
+  await ready();
+  const said = reason(new Refusal("box"));
+  set("fr");
+  expect([said, reason(new Refusal("box"))]).toEqual([
+    "Portal: MAC address refused or blocked.",
+    "Portail : adresse MAC refusée ou bloquée.",
+  ]);
 });

@@ -1,3 +1,4 @@
+import { asShown } from "../../js/i18n";
 import { type Help, helpFor, isAccount, type Refusal } from "../../js/lib/refusals";
 import { lostText, readServer, sourceId } from "../../js/lib/sources";
 import { asIs } from "../../js/lib/translate";
@@ -173,7 +174,8 @@ export function sourceForm(kind: SourceKind, prefill: SourceForm = {}, help?: He
 
 /** Why a load failed, as a sentence. */
 export function reason(e: unknown): string {
-  const why = (e instanceof Error && e.message) || "erreur inconnue";
+  // The dictionaries have it without capital and full stop.
+  const why = asShown((e instanceof Error && e.message) || "erreur inconnue");
   return `${why.charAt(0).toUpperCase()}${why.slice(1)}.`;
 }
 

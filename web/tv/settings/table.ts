@@ -7,7 +7,7 @@ import { VERSION } from "../../js/version";
 import { accountRows, signedIn } from "../account";
 import { hiddenCount, hiddenItemCount, manageCats, manageHiddenItems, showAll, TYPES } from "../cats";
 import { C } from "../ctx";
-import { connLimit, D, lockHook, opt, S, setOpt, shownItems } from "../data";
+import { connLimit, D, epgUrls, lockHook, opt, S, setOpt, shownItems } from "../data";
 import { backupRows, deadScan, exportM3U, reportList, selfTest, sessionReport, whereFrom } from "../maint";
 import { cur, forAdults, kids, kidsRows, newProfile, parentRows, pickProfile, profiles } from "../profiles";
 import { numbers, type Table } from "../settingrows";
@@ -110,7 +110,7 @@ function guide(): Table {
     },
     {
       l: "Guides XMLTV supplémentaires (plusieurs liens séparés par un espace)",
-      d: guideLinks() || "Aucun (le guide du compte Xtream est utilisé)",
+      d: guideLinks() || (epgUrls().length ? "Aucun (le guide du compte Xtream est utilisé)" : "Aucun"),
       icon: "link",
       adv: true,
       ok: moreGuides,
