@@ -1,4 +1,4 @@
-import { type Browser, type BrowserContext, type BrowserContextOptions, chromium } from "playwright-core";
+import { type Browser, type BrowserContext, chromium } from "playwright-core";
 import type { Environment } from "vitest/runtime";
 import { chromium as program } from "../scripts/find.mjs";
 
@@ -18,9 +18,11 @@ const HOW = {
 const BRIEF = ["--force-device-scale-factor=0.5", "--js-flags=--no-opt --no-maglev"];
 export const launch = (): Promise<Browser> => chromium.launch({ ...HOW, args: [...HOW.args, ...BRIEF] });
 
-/** A browser that finds what the one before has left in the folder. */
-export const launchIn = (folder: string, options?: BrowserContextOptions): Promise<BrowserContext> =>
-  chromium.launchPersistentContext(folder, { ...HOW, ...options });
+/** A browser that finds what the one before has left in the folder. "" is a new one. */
+export const launchIn = (
+  folder: string,
+  options?: Parameters<typeof chromium.launchPersistentContext>[1],
+): Promise<BrowserContext> => chromium.launchPersistentContext(folder, { ...HOW, ...options });
 
 /** The surroundings of whole-program tests: to start Chromium costs more than two new devices in it. */
 export default {

@@ -1,5 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { KEY } from "../../web/js/store";
+import { launchIn } from "../browser";
 import { type Program, reload, startDesktop } from "../program";
 
 /* The PC and phone face as people use it: a start, the keyboard, a narrow window. */
@@ -205,4 +207,43 @@ test("a start leaves out what belongs to no source, as after a power cut while a
   await reload(page);
   const sources = () => page.evaluate(() => __vyn.ctx.S.ch.map((c) => c.s));
   await expect.poll(sources).toEqual(Array(all).fill("b"));
+});
+
+test("scrollbars are pressed over all their width, and columns are no wider without one", async () => {
+  const browser = await launchIn("", {
+    viewport: { width: 1366, height: 650 },
+    ignoreDefaultArgs: ["--hide-scrollbars"],
+  });
+  const [page] = browser.pages() as [Page];
+  await page.addInitScript(
+    (key) => localStorage.setItem(key, '{"o":{"startTab":"live","v548":1,"wizardDone":true}}'),
+    KEY,
+  );
+  await page.goto(program.running.host.origin);
+  await page.waitForSelector("#chs .c[data-id]");
+
+  const column = (id: string) =>
+    page.$eval(id, (el) => ({ width: el.clientWidth, scrolls: el.scrollHeight > el.clientHeight }));
+  const right = async () => (await page.locator("#groups").boundingBox())!.width;
+  const drag = async (x: number, by: number, down: number) => {
+    await page.mouse.move(x, 130);
+    await page.mouse.down();
+    await page.mouse.move(x + by, 130 + down, { steps: 3 });
+    await page.mouse.up();
+  };
+  const edge = await right();
+  await drag(edge - 1, 0, 200);
+  expect([await right(), await page.$eval("#groups", (el) => el.scrollTop > 0)]).toEqual([edge, true]);
+  await drag(edge + 4, 40, 0);
+  expect(await right()).toBe(edge + 40);
+
+  const categories = await column("#groups");
+  await page.fill("#gq", "sport");
+  await expect.poll(() => column("#groups")).toEqual({ width: categories.width, scrolls: false });
+  await page.click("#bSet");
+  const settings = await column("#setpane");
+  await page.fill("#setq", "volume");
+  await expect.poll(() => column("#setpane")).toEqual({ width: settings.width, scrolls: false });
+  expect([categories.scrolls, settings.scrolls]).toEqual([true, true]);
+  await browser.close();
 });

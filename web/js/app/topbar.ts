@@ -57,6 +57,7 @@ export function renderTop(): void {
   drawTabs();
   text("#here", tabsOffered().find((t) => t.id === st.tab)?.label ?? "");
 
+  for (const button of $$("#bSort, #bEdit")) button.hidden = !listing();
   $("#bEdit")?.classList.toggle("on", st.edit);
   text("#bEditL", st.edit ? "Terminer" : "Éditer");
   text("#bSortL", `Tri : ${SORTS[S.sort]}`);

@@ -11,6 +11,7 @@ beforeEach(() => {
     textContent: `
       #top { display: flex; box-sizing: border-box; padding: 0 10px; }
       #top * { flex: none; box-sizing: border-box; width: calc(100px - 20px * var(--l, 0)); }
+      #top .news { min-width: 200px; }
       .f1 { --l: 1; } .f2 { --l: 2; } .f3 { --l: 3; }`,
   });
   document.body.replaceChildren(style, bar);
@@ -41,6 +42,8 @@ test("the bar gives up only what it must, and takes it back", async () => {
   await vi.waitFor(() => expect(bar.className).toBe("f1"));
   (bar.lastElementChild as HTMLElement).hidden = true;
   await vi.waitFor(() => expect(bar.className).toBe(""));
+  bar.firstElementChild!.className = "news";
+  await vi.waitFor(() => expect(bar.className).toBe("f1"));
   narrow = true;
   at(100);
   await new Promise((done) => setTimeout(done, 100));

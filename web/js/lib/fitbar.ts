@@ -13,6 +13,7 @@ function fits(bar: HTMLElement): boolean {
 /**
  * Keeps every button of `bar` in sight: the classes f1, f2… are added one by one, each taking a little more
  * away, until all fits. No class at all while `skip` says so. The answer asks for a new fit on the next frame.
+ * While it is measured the bar has the class `fitting`: style sheets then give it what it must have room for.
  */
 export function fitBar(bar: HTMLElement | null, levels = 5, skip = () => false): () => void {
   if (!bar) return () => {};
@@ -23,7 +24,8 @@ export function fitBar(bar: HTMLElement | null, levels = 5, skip = () => false):
   /** What takes room in the bar: much is written there that doesn't change it, and to fit it costs two layouts. */
   const contents = () => {
     const hidden = [...bar.querySelectorAll("[hidden]")].map((el) => el.id);
-    return [bar.textContent, bar.querySelectorAll("*").length, hidden.length, hidden].join();
+    const classes = [...bar.children].map((el) => el.className);
+    return [bar.textContent, bar.querySelectorAll("*").length, hidden.length, hidden, classes].join();
   };
   let fitted = "";
 
@@ -33,10 +35,12 @@ export function fitBar(bar: HTMLElement | null, levels = 5, skip = () => false):
     bar.classList.remove(...names);
     width = bar.clientWidth;
     if (skip() || !bar.clientWidth) return;
+    bar.classList.add("fitting");
     for (const name of names) {
-      if (fits(bar)) return;
+      if (fits(bar)) break;
       bar.classList.add(name);
     }
+    bar.classList.remove("fitting");
   };
   const again = () => {
     if (!asked) asked = requestAnimationFrame(adapt);
@@ -50,7 +54,7 @@ export function fitBar(bar: HTMLElement | null, levels = 5, skip = () => false):
     childList: true,
     subtree: true,
     characterData: true,
-    attributeFilter: ["hidden"],
+    attributeFilter: ["hidden", "class"],
   });
   document.fonts?.ready.then(again);
   adapt();

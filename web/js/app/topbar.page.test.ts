@@ -1,0 +1,35 @@
+import { beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { page } from "vitest/browser";
+import { click, desktop, item, reset } from "../../../test/desktop";
+import { fitBar } from "../lib/fitbar";
+import { $, $$ } from "../util";
+
+const ch = (["live", "film", "serie"] as const).map((type, n) => item(`c${n}`, `Titre ${n}`, { type }));
+const srcs = [{ id: "a", kind: "xt" as const, name: "", h: "http://tv.example", at: 1, on: true }];
+
+beforeAll(async () => {
+  await desktop();
+  await document.fonts.ready;
+  fitBar($("#top"));
+});
+beforeEach(() => reset({ ch, srcs }));
+
+const box = (el: Element) => el.getBoundingClientRect();
+
+test("from tab to tab the tabs keep their words and their places, and the last button is in the window", async () => {
+  const frame = () => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
+  for (const width of [768, 1024, 1180, 1242, 1280, 1366, 1536]) {
+    await page.viewport(width, 700);
+    await vi.waitFor(() => expect(innerWidth).toBe(width));
+    const places = new Set<string>();
+    for (const tab of ["home", "live", "film", "serie", "fav"]) {
+      click(`#tabs [data-t="${tab}"]`);
+      await frame();
+      places.add(String($$("#tabs button").map((el) => Math.round(box(el).left))));
+      expect([width, tab, $$("#tabs span").every((el) => el.offsetWidth)]).toEqual([width, tab, true]);
+      expect(box($("#bProf")!).right, `${width} px, ${tab}`).toBeLessThanOrEqual(width);
+    }
+    expect([width, [...places]]).toEqual([width, [expect.any(String)]]);
+  }
+  await page.viewport(1440, 900);
+});
