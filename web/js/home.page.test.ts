@@ -364,6 +364,21 @@ test("a phone that shows everything larger has no words over others, and its pos
   await page.viewport(1440, 900);
 });
 
+test("rows of the home are ticked one after another, and stay under the pointer", async () => {
+  await page.viewport(1440, 500);
+  await home([film("v1", "Un")], { fav: ["v1"] });
+  click('[data-do="rows"]');
+  $(".pop")!.scrollTop = 100;
+  const entry = () => $$(".pop button")[8]!;
+  const place = () => [entry().getBoundingClientRect().top, document.activeElement === entry()];
+  const [top] = place();
+  for (const on of [false, true]) {
+    click(entry());
+    expect([entry().matches(".on"), ...place()]).toEqual([on, top, true]);
+  }
+  await page.viewport(1440, 900);
+});
+
 test("who signs in on a phone is greeted with his photo", async () => {
   const photo = "https://lh3.googleusercontent.com/a/zoe=s96-c";
   globalThis.android = { env: () => ({}) } as never;

@@ -1,6 +1,6 @@
 import "../../test/markup";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { userEvent } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
 import { read } from "../../test/read";
 import { ask, closePop, lockShown, openDlg, pop, popOpen, toast, whileHere } from "./ui";
 import { $, $$, html, insert } from "./util";
@@ -140,6 +140,22 @@ test("a finger that closes a menu does nothing else", () => {
   expect(tap("touch")).toEqual([false, 1]);
   pop([{ label: "A" }]);
   expect(tap("mouse")).toEqual([false, 2]);
+});
+
+test("a menu goes when the device is turned, and stays when a keyboard comes up", async () => {
+  const before = [innerWidth, innerHeight] as const;
+  const turn = async (width: number, height: number) => {
+    await page.viewport(width, height);
+    await vi.waitFor(() => expect([innerWidth, innerHeight]).toEqual([width, height]));
+    await new Promise(requestAnimationFrame);
+  };
+  await turn(600, 800);
+  pop([{ label: "A" }], { x: 300, y: 10 });
+  await turn(600, 400);
+  expect(popOpen()).toBe(true);
+  await turn(800, 600);
+  expect(popOpen()).toBe(false);
+  await page.viewport(...before);
 });
 
 test.each([

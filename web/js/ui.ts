@@ -244,6 +244,10 @@ function prompt(o: AskOptions): Promise<string | true | null> {
 let menu: HTMLElement | undefined;
 let opener: Element | null = null;
 let closed = () => {};
+/** How wide the window is, also on phones, which show a page that is too wide smaller. */
+const windowWidth = (): number => document.documentElement.clientWidth;
+/** As it was when the menu got its place. */
+let width = 0;
 
 export const popOpen = (): boolean => !!menu?.isConnected;
 
@@ -318,6 +322,7 @@ export const pop: DialogSlice["pop"] = (items, place) => {
   // Its place depends on how long its words are.
   apply(el);
   const [x, y] = menuPlace(el, place);
+  width = windowWidth();
   el.style.left = `${x}px`;
   el.style.top = `${y}px`;
 
@@ -382,6 +387,8 @@ addEventListener(
   true,
 );
 addEventListener("blur", closePop);
+// Its place is another one now. A keyboard on the screen changes the height alone.
+addEventListener("resize", () => menu && windowWidth() !== width && closePop());
 document.addEventListener("fullscreenchange", () => {
   closePop();
   placeNotices();

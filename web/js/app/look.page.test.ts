@@ -138,6 +138,9 @@ test("the layout goes by the room that the chosen size leaves, and a keyboard on
     [800, 1000, 1, "fold"],
     [800, 1000, 1.2, "narrow"],
     [390, 844, 1, "narrow"],
+    [600, 960, 1, "narrow"],
+    [680, 650, 1, "fold"],
+    [550, 500, 1, "narrow short"],
     [844, 390, 1, "fold short low"],
     [844, 390, 1.5, "fold short low"],
   ] as const) {
@@ -148,13 +151,18 @@ test("the layout goes by the room that the chosen size leaves, and a keyboard on
   }
   S.z = 1;
   look();
-  await turn(390, 844);
-  $("#q")!.focus();
-  await turn(390, 420);
-  expect(room()).toBe("narrow");
-  $("#q")!.blur();
-  vi.advanceTimersByTime(600);
-  expect(room()).toBe("narrow short low");
+  for (const [width, height, left, classes] of [
+    [390, 844, 420, "narrow short low"],
+    [600, 960, 500, "fold short"],
+  ] as const) {
+    await turn(width, height);
+    $("#q")!.focus();
+    await turn(width, left);
+    expect(room()).toBe("narrow");
+    $("#q")!.blur();
+    vi.advanceTimersByTime(600);
+    expect(room()).toBe(classes);
+  }
   await turn(1440, 900);
 });
 

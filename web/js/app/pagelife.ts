@@ -76,8 +76,9 @@ function onQuota(why: string): void {
 
 /** On a window as small as a phone, a PC has the phone's layout too. */
 function phoneWindow(): void {
-  // Phones give a wider window while the page is still too wide for them.
-  const layout = phoneBar(() => [document.documentElement.clientWidth, innerHeight]);
+  // Phones give a larger window while the page is still too wide for them.
+  const { documentElement: root } = document;
+  const layout = phoneBar(() => [root.clientWidth, root.clientHeight]);
   layout();
   addEventListener("resize", layout);
 }

@@ -10,7 +10,7 @@ import { opt, setOpts } from "../store";
 import type { MenuItem } from "../types/ctx";
 import type { ChannelProgramme } from "../types/guide";
 import { pop } from "../ui";
-import { $$ } from "../util";
+import { $, $$ } from "../util";
 import { shell } from "./shell";
 
 /* The menus of the home. */
@@ -37,8 +37,11 @@ export function programmeMenu({ c, p }: ChannelProgramme, anchor: Element): void
   pop(items, { anchor });
 }
 
-/** Lets the user choose the rows of his home. After each choice it opens anew at the button that `anchor` finds. */
-export function homeMenu(anchor: () => Element | null, at?: number): void {
+/**
+ * Lets the user choose the rows of his home. After each choice it opens anew at the button that `anchor` finds, with
+ * the entry `at` where it was: so far `down` the menu had been scrolled.
+ */
+export function homeMenu(anchor: () => Element | null, at?: number, down = 0): void {
   const choice: RowChoice = { homeHide: opt("homeHide"), homeShow: opt("homeShow") };
   const hidden = hiddenSet(choice);
   const choose = (values: Partial<RowChoice> & { homeEve?: boolean }) => {
@@ -54,7 +57,7 @@ export function homeMenu(anchor: () => Element | null, at?: number): void {
         fn() {
           choose(toggleRow(choice, id));
           drawNow();
-          homeMenu(anchor, i);
+          homeMenu(anchor, i, down);
         },
       })),
       { sep: true },
@@ -67,5 +70,10 @@ export function homeMenu(anchor: () => Element | null, at?: number): void {
     ],
     { anchor: anchor()! },
   );
-  if (at !== undefined) $$(".pop button")[at]?.focus();
+  const menu = $(".pop")!;
+  // It is gone when what was chosen runs.
+  menu.addEventListener("click", () => (down = menu.scrollTop), true);
+  if (at === undefined) return;
+  menu.scrollTop = down;
+  $$("button", menu)[at]?.focus({ preventScroll: true });
 }

@@ -3,6 +3,9 @@ import { pageZoom } from "./zoom";
 
 /** Below this width the page is laid out for a phone held upright. */
 const NARROW = 700;
+/** But a window wider than `PHONE`, and lower than so many times its width, has the list beside the picture. */
+const PHONE = 560;
+const UPRIGHT = 1.1;
 /** Below this one names need the room of the categories, which then open over the list. */
 const FOLDED = 900;
 /** Below this height there is no room under the picture of a phone, and below the other one none beside anything. */
@@ -72,6 +75,7 @@ export function phoneBar(size: () => [width: number, height: number]): () => voi
   /** What stands in the first row for each element that went to the second. */
   const places = new Map<Element, Comment>();
   let watched: Element | undefined;
+  let upright = true;
 
   function secondRow(top: Element): void {
     const row = Object.assign(document.createElement("div"), { id: "tb2" });
@@ -107,10 +111,12 @@ export function phoneBar(size: () => [width: number, height: number]): () => voi
     if (!isField(document.activeElement)) {
       classList.toggle("short", height < SHORT);
       classList.toggle("low", height < LOW);
+      upright = height >= UPRIGHT * width;
     }
     for (const step of STEPS) document.documentElement.classList.toggle(`w${step}`, width < step);
     // On its side a phone has no height for two bars.
-    const narrow = width < NARROW && !(classList.contains("low") && width > height);
+    const narrow =
+      width < NARROW && (upright || width <= PHONE) && !(classList.contains("low") && width > height);
     const folded = !narrow && width < FOLDED;
     const row = byId("tb2");
     if (narrow && !row) secondRow(top);

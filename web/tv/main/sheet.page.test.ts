@@ -135,6 +135,28 @@ test("a series goes on where it was left, and plays any episode of any season", 
   expect(selected()).toBe(`Reprendre S${last.s} · E${last.n}`);
 });
 
+test("with the largest text, who goes through the episodes sees three of them", async () => {
+  // The screen of a television at that size.
+  await page.viewport(1536, 864);
+  document.body.dataset["sz"] = "big";
+  details(D.serie[0]!);
+  await vi.waitUntil(() => $(".eps .row"));
+  const inView = () =>
+    $$(".eps .row").filter((el) => el.getBoundingClientRect().bottom <= innerHeight).length;
+  const opacity = () => getComputedStyle($(".plot")!).opacity;
+  press("down", "down");
+  expect(selected()).toMatch("Épisode 1");
+  await vi.waitFor(() => expect([inView(), opacity()]).toEqual([3, "0"]));
+  press("up");
+  expect(selected()).toMatch("Saison 1");
+  await new Promise((done) => setTimeout(done, 100));
+  expect([inView(), opacity()]).toEqual([3, "0"]);
+  press("up");
+  await vi.waitFor(() => expect([inView(), opacity()]).toEqual([2, "1"]));
+  document.body.removeAttribute("data-sz");
+  await page.viewport(1920, 1080);
+});
+
 test("what the provider doesn't tell comes from outside, each asked once, and nothing moves", async () => {
   vi.stubGlobal("appx", { webGet: world.webGet });
   vi.stubGlobal("__vynOutside", world.places);

@@ -175,8 +175,12 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
     this.width = this.el.clientWidth;
   }
   private sized(): void {
+    const { height, width } = this;
     const { clientHeight, clientWidth } = this.el;
-    if (clientHeight && (clientHeight !== this.height || clientWidth !== this.width)) this.draw(true);
+    if (!clientHeight || (clientHeight === height && clientWidth === width)) return;
+    this.measure();
+    // With more or less room below, what is selected slides to its new place.
+    this.show(!height || clientWidth !== width);
   }
 
   draw(instant = false): void {

@@ -132,8 +132,12 @@ export abstract class Sheet extends Layer {
 
   /** With the buttons in front, a trailer has the screen for itself. What lies below rises when it is wanted. */
   private scene(): void {
-    this.el.classList.toggle("low", this.cur === "m");
-    this.el.classList.toggle("cine", !!this.trailer?.on && this.cur === "b");
+    const { cur } = this;
+    const { classList } = this.el;
+    classList.toggle("low", cur === "m");
+    classList.toggle("cine", !!this.trailer?.on && cur === "b");
+    // It stays so for who goes up to another season, and back.
+    if (cur !== "ss") classList.toggle("brief", cur === "eps");
   }
 
   /** Draws the buttons: those of the sheet, then those that every title has. */
