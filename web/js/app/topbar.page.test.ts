@@ -18,7 +18,7 @@ const box = (el: Element) => el.getBoundingClientRect();
 
 test("from tab to tab the tabs keep their words and their places, and the last button is in the window", async () => {
   const frame = () => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
-  for (const width of [768, 1024, 1180, 1242, 1280, 1366, 1536]) {
+  for (const width of [684, 768, 1024, 1180, 1242, 1280, 1366, 1536]) {
     await page.viewport(width, 700);
     await vi.waitFor(() => expect(innerWidth).toBe(width));
     const places = new Set<string>();
