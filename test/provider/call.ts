@@ -19,6 +19,8 @@ export interface House {
   start: number;
   /** A mark for an address given to this account; the address stops working when `expired` says so. */
   token(user: string): string;
+  /** How often this account's playlist was asked for before. */
+  loads(user: string): number;
   /** Streams that this account has open. */
   open(user?: string): number;
   /** Counts a stream in. False when the account has no connection left; the call is then refused. */

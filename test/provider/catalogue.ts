@@ -384,26 +384,45 @@ export interface PlaylistOptions {
   extgrp?: boolean;
   /** Archives are offered in the rarer forms, with dates. */
   stamps?: boolean;
+  /** Streams are numbered by their places, and so many channels have come on top of them. */
+  ahead?: number;
+  /** What stands in the path of an entry's address, by its place. */
+  token?: (i: number) => string;
+  /** What follows the names of categories. */
+  edition?: string;
 }
 
 /** A playlist of `n` entries, in blocks: channels, then films, then episodes. */
 export function* playlist(
   n: number,
-  { account, guide, output = "", extgrp, stamps }: PlaylistOptions = {},
+  { account, guide, output = "", extgrp, stamps, ahead = 0, token, edition = "" }: PlaylistOptions = {},
 ): Generator<string> {
   const { h, u, p } = account ?? { h: "http://127.0.0.1:8080", u: "demo", p: "demo" };
   const size = sizes(n);
   const s = stock({ ...size, series: Math.ceil(size.series / EPISODES) }, h);
   const ending = output ? `.${output}` : "";
-  const entry = (id: string, name: string, logo: string, group: string, more: string, url: string) =>
-    extgrp
+  let i = 0;
+  const entry = (id: string, name: string, logo: string, category: string, more: string, address: string) => {
+    const url = token ? `${h}/r/${token(i)}${address.slice(h.length)}` : address;
+    const group = category + edition;
+    return extgrp
       ? `#EXTINF:-1 ${id}tvg-logo="${logo}"${more},${name}\n#EXTGRP:${group}\n${url}\n`
       : `#EXTINF:-1 ${id}tvg-logo="${logo}" group-title="${group}"${more},${name}\n${url}\n`;
+  };
   let out = `#EXTM3U${guide ? ` url-tvg="${guide}" x-tvg-url="${guide}"` : ""}\n`;
-  for (let i = 0; i < n; i++) {
+  for (let k = 0; k < ahead; k++)
+    out += entry(
+      "",
+      `Nouvelle ${ahead - k}`,
+      "",
+      "Nouveautés",
+      "",
+      `${h}/${u}/${p}/${FIRST.live + k}${ending}`,
+    );
+  for (; i < n; i++) {
     if (i < size.live) {
       const c = s.channel(i);
-      const id = FIRST.live + i;
+      const id = FIRST.live + ahead + i;
       const way = stamps ? 1 : i % CATCHUP.length;
       // Archives asked by time have addresses of their own; the rest are the account's.
       const url =
@@ -424,7 +443,7 @@ export function* playlist(
         t.poster,
         t.category.name,
         "",
-        `${h}/movie/${u}/${p}/${FIRST.films + t.i}.${t.ext}`,
+        `${h}/movie/${u}/${p}/${FIRST.films + ahead + t.i}.${t.ext}`,
       );
     } else {
       const k = i - size.live - size.films;
@@ -436,7 +455,7 @@ export function* playlist(
         t.poster,
         t.category.name,
         "",
-        `${h}/series/${u}/${p}/${episodeId(t.i, 1, e + 1)}.mkv`,
+        `${h}/series/${u}/${p}/${episodeId(t.i, 1, e + 1) + ahead}.mkv`,
       );
     }
     if (out.length > 60_000) {

@@ -118,6 +118,7 @@ export async function startProvider(options: ProviderOptions = {}): Promise<Prov
       const f = failures.find(({ failure }) => failure.how === "expire" && fits(failure, user, ""))?.failure;
       return f?.how === "expire" ? (Date.now() + f.ms).toString(36) : "0";
     },
+    loads: (user) => log.filter((a) => a.user === user && a.path.startsWith("/get.php")).length - 1,
     open: (user) => watched(user).size,
     enter(call, stream, shared) {
       const { user } = call.asked;

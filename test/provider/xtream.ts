@@ -189,8 +189,17 @@ export function m3u(call: Call): unknown {
   const output = q.get("output")?.replace("hls", "m3u8");
   const [extgrp, stamps] = ["extgrp", "stamps"].map((word) => who.words.has(word));
   const account = { h, u, p: encodeURIComponent(passwordOf(u)) };
+  const loads = call.house.loads(u);
+  // Without an end of its own, an address lasts for a day.
+  const until = Number.parseInt(call.house.token(u), 36) || Date.now() + day * 1000;
+  const addresses = {
+    ...(who.words.has("places") && { ahead: loads }),
+    ...(who.words.has("pass") && { token: () => until.toString(36) }),
+    ...(who.words.has("passes") && { token: (i: number) => (until + i).toString(36) }),
+    ...(who.words.has("editions") && { edition: ` (${loads})` }),
+  };
   function* blocks() {
-    yield* playlist(n, { account, guide, output, extgrp, stamps });
+    yield* playlist(n, { account, guide, output, extgrp, stamps, ...addresses });
     // Neither its address nor its category says that it is a channel.
     if (who.words.has("cinema"))
       yield `#EXTINF:-1 group-title="Cinéma",Ciné Nuit\n${h}/flux/${u}/${FIRST.live + 1}/mono.m3u8\n`;

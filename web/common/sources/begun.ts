@@ -27,17 +27,21 @@ export function addressChanges() {
         // A television has these marks among its options.
         const tv = !!o && opt("gDated");
         const posDel = bare<number>(tv ? o.gPosDel : d.posDel);
-        for (const [from, to] of now) {
+        const moved = [...now].flatMap(([from, to]) => {
           const p = Object.hasOwn(pos, from) ? pos[from] : undefined;
-          if (!p) continue;
+          if (!p) return [];
+          delete pos[from];
+          // The account has it there too, and would give it back at each load.
+          posDel[from] = typeof p === "object" ? p.at : 0;
+          return [{ p, to }];
+        });
+        // Only then: one may be where another was.
+        for (const { p, to } of moved) {
           const at = typeof p === "object" ? p.at : 0;
           // The address may be one that it had before, or that another device has gone by since.
           const held = Object.hasOwn(pos, to) ? pos[to] : undefined;
           if (held === undefined || (typeof held === "object" && held && held.at < at))
             pos[to] = typeof p === "object" ? { ...p, at: after(at, posDel[to]) } : p;
-          delete pos[from];
-          // The account has it there too, and would give it back at each load.
-          posDel[from] = at;
         }
         keepNewest(posDel, DEL_MAX, (at) => at);
         if (tv) Object.assign(o, { gPosDel: posDel });

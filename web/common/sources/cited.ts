@@ -4,6 +4,7 @@ import { canReload, hostName, itemKey, sourceId } from "../../js/lib/sources";
 import { TYPES } from "../../js/lib/synchide";
 import { portableKey } from "../../js/lib/synckeys";
 import { TextMap } from "../../js/lib/textmap";
+import { cutName } from "../../js/lib/told";
 import { inSlices } from "../../js/pacing";
 import { S } from "../../js/store";
 import type { CatalogItem, Source } from "../../js/types/catalog";
@@ -90,11 +91,20 @@ export function joined(news: readonly CatalogItem[], old: readonly CatalogItem[]
 export const formerOf = (cited: Cited, source: Source, account = accountOf(source)): CatalogItem[] =>
   (cited.get(account) ?? []).map((c) => ({ ...c, id: idIn(source.id, c.id, "a"), s: source.id }));
 
-/** What names a stream as long as the provider is the same. A file doesn't say whose it is: only its addresses do. */
+/** Whose an entry is. A file doesn't say it: only its addresses do. */
+const providerOf = (source: Source, { url }: CatalogItem): string => (canReload(source) ? "" : hostName(url));
+
+/** What names a stream as long as the provider is the same. */
 export const streamAt =
   (source: Source) =>
   (c: CatalogItem): string =>
-    (canReload(source) ? "" : hostName(c.url)) + streamOf(c.url);
+    providerOf(source, c) + streamOf(c.url);
+
+/** What an entry is called: with its category, and without, for that may have another name too. */
+export function namesIn(source: Source): ((c: CatalogItem) => string)[] {
+  const name = (c: CatalogItem) => `${c.type ?? "live"}\n${providerOf(source, c)}\n${cutName(c.name)}`;
+  return [(c) => `${name(c)}\n${cutName(c._og ?? c.group)}`, name];
+}
 
 // In a backup
 

@@ -27,7 +27,7 @@ import {
 import type { CatalogItem, ItemId, Source } from "../../js/types/catalog";
 import { sleep } from "../../js/util";
 import { addressChanges } from "./begun";
-import { type Cited, citedText, formerOf, joined, readCited, streamAt, withCited } from "./cited";
+import { type Cited, citedText, formerOf, joined, namesIn, readCited, streamAt, withCited } from "./cited";
 import { hiddenChanges } from "./hidden";
 
 /** Key of the record in the list database. */
@@ -159,8 +159,10 @@ async function reunite(all: readonly CatalogItem[], cited: Cited): Promise<void>
       hidden.see(c, old);
       begun.see(c, old);
     };
-    const how = { former, again, mark: (c: CatalogItem) => entryOf(c), stream: streamAt(source) };
+    const mark = (c: CatalogItem) => entryOf(c);
+    const how = { former, again, mark, names: namesIn(source), stream: streamAt(source) };
     await inTurns(mergeSteps([], items, source.id, Date.now(), how));
+    await inTurns(hidden.part());
     hidden.apply();
     begun.apply();
   }

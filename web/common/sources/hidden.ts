@@ -1,6 +1,6 @@
-import { accountOf, isList } from "../../js/lib/deleted";
+import { accountOf, isList, streamOf } from "../../js/lib/deleted";
 import { hostName, itemKey } from "../../js/lib/sources";
-import { hostOf } from "../../js/lib/synckeys";
+import { besideKey, hostOf, portableKey, streamIn } from "../../js/lib/synckeys";
 import { TextMap } from "../../js/lib/textmap";
 import { S, type State } from "../../js/store";
 import type { CatalogItem, ItemType, Source } from "../../js/types/catalog";
@@ -24,8 +24,8 @@ export const records = (): Records[] => [
   ...(Object.values(S.tvPd ?? {}) as Records[]),
 ];
 
-/** An address without its query: each load may bring another token there. */
-const place = (url = ""): string => /^[^?#]*/.exec(url)![0];
+/** An address without what each load may bring anew, as a token in its query. */
+const place = (url = ""): string => /^[^?#]*/.exec(url)![0] + streamIn(url);
 
 const itemsOf = ({ hidK = [], tvHidK = [] }: Records): string[] => [...hidK, ...tvHidK];
 
@@ -60,6 +60,14 @@ export function hiddenChanges(source: Source, server = "") {
   };
   const groups = new Map<string, { name: string; from: ItemType; to: ItemType }>();
   const keys = new Map<string, string>();
+  /** The keys of hidden entries that are at another address by now, and the entries that weren't there. */
+  const left = new TextMap<true>();
+  const news: CatalogItem[] = [];
+  /** Versions of a channel, which have one key, are hidden together. Entries are by chance where another one was. */
+  const isPlace = (key: string): boolean => key.startsWith("U|") && isHidden(key);
+  const note = (c: CatalogItem): void => {
+    if (some && c._k && isPlace(c._k) && c._k !== portableKey(c, source)) left.set(c._k, true);
+  };
   return {
     see(c: CatalogItem, old: CatalogItem): void {
       const [from, to] = [old.type ?? "live", c.type ?? "live"];
@@ -67,16 +75,34 @@ export function hiddenChanges(source: Source, server = "") {
       if (from !== to && isThere) groups.set(`${from}|${old.group}`, { name: old.group, from, to });
       if (isEntry && c.url === old.url && c.name === old.name && c.tvg === old.tvg) {
         if (old._k !== undefined) c._k = old._k;
-        return;
+        return note(c);
       }
       // A playlist's entry goes by the key that it had: else each load would add one, here and in the account.
-      if (isEntry && place(c.url) === place(old.url)) {
+      if (isEntry && (old._k?.startsWith("T|") || place(c.url) === place(old.url))) {
         c._k = itemKey(old, S.srcs);
-        return;
+        return note(c);
       }
       if (!some) return;
       const [was, is] = [itemKey(old, S.srcs), itemKey(c, [source])];
-      if (was !== is && isHidden(was)) keys.set(was, is);
+      if (!isHidden(was)) {
+        if (isEntry && isPlace(is)) c._k = besideKey(c);
+      } else if (isEntry && streamOf(c.url) !== streamOf(old.url)) {
+        // Its number is another one's by now, or its token nobody's.
+        c._k = was;
+        note(c);
+      } else if (was !== is) keys.set(was, is);
+    },
+    /** Sees an item that wasn't there. */
+    meet(c: CatalogItem): void {
+      if (isEntry && some) news.push(c);
+    },
+    /** Parts what is hidden from what is new where that was. */
+    *part(): Generator<void, void> {
+      let n = 0;
+      for (const c of left.size ? news : []) {
+        if (++n % 1000 === 0) yield;
+        if (left.has(itemKey(c, [source]))) c._k = besideKey(c);
+      }
     },
     apply(): void {
       const names = new Map([...groups].map(([key, { name, to }]) => [key, `${to}|${name}`]));

@@ -27,7 +27,7 @@ import {
 import type { CatalogItem, Source, SourceKind } from "../../js/types/catalog";
 import { addressChanges } from "./begun";
 import { categoryChanges } from "./categories";
-import { type Cited, formerOf, streamAt, withCited } from "./cited";
+import { type Cited, formerOf, namesIn, streamAt, withCited } from "./cited";
 import { deletedOf, hold, isSame, KEY, memory } from "./deleted";
 import { hiddenChanges } from "./hidden";
 
@@ -164,8 +164,10 @@ export async function place(source: Source, list: CatalogItem[], shelf: Shelf): 
         // A few entries don't tell what became of a category.
         if (!isFormer.has(old)) categories.see(c, old);
       },
+      anew: hidden.meet,
       // The ids of its entries are made of their addresses.
       mark: isList(account) ? (c) => entryOf(c) : undefined,
+      names: namesIn(source),
       stream: isSame(source, before) ? streamAt(source) : undefined,
       former,
       lost: (old) => lost.push(old),
@@ -177,6 +179,7 @@ export async function place(source: Source, list: CatalogItem[], shelf: Shelf): 
     // Nothing can bring a list from a file back: it must be on the disk before it counts as loaded.
     if (!canReload(source) && !(await fits(items))) throw new Refusal("room");
     // What is worked out of a catalogue leaves out what is hidden.
+    await inTurns(hidden.part());
     hidden.apply();
     await inTurns(categories.apply(ch, items));
     const ready = await shelf.ready(items, () => [...S.srcs.filter((s) => s.id !== was), next()]);

@@ -29,10 +29,10 @@ interface Entry {
   url: string;
 }
 /** Six channels and a film as they are at the `n`th load. */
-const entries = ({ name, url }: { name?: true; url(n: number): string }, n: number): Entry[] =>
+const entries = ({ name, url }: { name?: true; url(n: number, i: number): string }, n: number): Entry[] =>
   ["1.ts", "2.ts", "3.ts", "4.ts", "5.ts", "6.ts", "7.mkv"].map((file, i) => ({
     name: `N° ${i + 1}${name ? ` ${"+".repeat(n)}` : ""}`,
-    url: url(n).replace("*", file),
+    url: url(n, i).replace("*", file),
   }));
 const bring = async (source: Source, list: Entry[]) => {
   await importList(source, parseM3U(list.map((e) => `#EXTINF:-1,${e.name}\n${e.url}\n`).join("")));
@@ -44,6 +44,8 @@ const password = { url: (n: number) => `http://tv.example/ann/${n}/*` };
 const CHANGES: Record<string, [how: Parameters<typeof entries>[0], second?: (all: Entry[]) => Entry[]]> = {
   "a token in every address": [token],
   "a new password": [password],
+  "a token in every path": [{ url: (n) => `http://tv.example/${n}/*` }],
+  "other numbers": [{ url: (n, i) => `http://tv.example/ann/1/${n + i}${i < 6 ? "" : ".mkv"}` }],
   "new names": [{ name: true, url: () => "http://tv.example/ann/1/*" }],
   "half a list": [token, (all) => all.slice(4, 6)],
   "the end of a subscription": [

@@ -91,6 +91,26 @@ test("who got another name is known by a stream that nobody else has", () => {
   expect(ids({ ...how, stream: undefined })).toEqual(["n1", "n2", "n3", "n4", "6", "n6"]);
 });
 
+test("where addresses tell nothing, an item is known by what only one of the old and one of the new is called", () => {
+  const at = (id: string, group: string, name: string, url = id) => item(id, { group, name, url });
+  const before = [
+    at("1", "A", "one"),
+    ...[at("2", "A", "two"), at("3", "A", "two"), at("4", "A", "three")],
+    ...[at("5", "B", "four"), at("6", "B", "five"), at("7", "C", "five")],
+    at("8", "C", "gone"),
+  ];
+  const former = [at("f1", "A", "one"), at("f2", "A", "six"), at("f3", "A", "seven"), at("f4", "A", "seven")];
+  const list = [
+    ...[at("n1", "A", "one"), at("n2", "A", "two"), at("n3", "A", "three"), at("n4", "A", "three")],
+    ...[at("n5", "B2", "four"), at("n6", "B2", "five"), at("n7", "A", "six"), at("n8", "A", "seven")],
+    at("n9", "C", "came", "8"),
+  ];
+  const mark = (c: CatalogItem) => c.group + c.name + c.url;
+  const names = [(c: CatalogItem) => c.group + c.name, (c: CatalogItem) => c.name];
+  const after = mergeSteps(before, list, "a", 1, { mark, names, stream: (c) => c.url!, former });
+  expect(finish(after).map((c) => c.id)).toEqual(["1", "n2", "n3", "n4", "5", "n6", "f2", "n8", "n9"]);
+});
+
 test("removed sources are remembered for 30 days, ten at most", () => {
   let gone: RemovedSource[] = [];
   for (let i = 0; i < 12; i++)

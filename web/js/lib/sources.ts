@@ -100,8 +100,15 @@ export interface Merging {
   deleted?(c: CatalogItem): boolean;
   /** Told of every item that is there already. */
   again?(c: CatalogItem, old: CatalogItem): void;
+  /** Told of every other one. */
+  anew?(c: CatalogItem): void;
   /** What an item keeps where a new address gives it another id: it then has the old one. */
   mark?(c: CatalogItem): string;
+  /**
+   * What an item is called, ever less exactly. Where the mark is another too, it is known by what nobody else is called:
+   * its address may be new with each load.
+   */
+  names?: readonly ((c: CatalogItem) => string)[];
   /** What names the stream of an item, for those that have another name too. Only where the provider is the same. */
   stream?(c: CatalogItem): string;
   /** Items that the source had once and that may come back. */
@@ -120,7 +127,7 @@ export function* mergeSteps(
   list: CatalogItem[],
   id: string,
   now: number,
-  { order = [], deleted, again, mark, stream, former = [], lost }: Merging = {},
+  { order = [], deleted, again, anew, mark, names = [], stream, former = [], lost }: Merging = {},
 ): Generator<void, CatalogItem[]> {
   const bySource = new Map<string, CatalogItem[]>(order.map((s) => [s, []]));
   const itemsOf = (s: string): CatalogItem[] => {
@@ -144,7 +151,7 @@ export function* mergeSteps(
   const past = (at = 0) => (at <= now + DAY ? at : 0);
   const take = (c: CatalogItem, old?: CatalogItem) => {
     c.added = old ? past(old.added) || past(c.added) : past(c.added) || added;
-    if (!old) return;
+    if (!old) return anew?.(c);
     keepKeys(c, old);
     again?.(c, old);
   };
@@ -161,10 +168,15 @@ export function* mergeSteps(
   }
   if (!mark) return all();
   const went = before.filter((c) => !!c);
-  const [came, gone] = yield* rejoin(news, went, mark, take);
+  let [came, gone] = yield* rejoin(news, went, mark, take);
+  const moved = came.length;
+  const ago = new Set(former);
+  for (const name of names) [came, gone] = yield* recall(came, gone, name, ago, take);
+  // Where most are known by their names alone, an address tells nothing: it may be another's by now.
+  const isStable = moved - came.length <= mine.length - moved;
   const back = new Set<CatalogItem>();
   const ofStream =
-    stream && came.length && gone.length
+    stream && isStable && came.length && gone.length
       ? [
           yield* alone(came, list, stream),
           yield* alone(
@@ -188,6 +200,52 @@ export function* mergeSteps(
     if (!back.has(c)) lost!(c);
   }
   return all();
+}
+
+/**
+ * Tells `take` of what came and is called as one that went, where no other of either is. One that was there until now
+ * goes before those of `former`, which left long ago. Answers what is left of both.
+ */
+function* recall(
+  came: CatalogItem[],
+  went: CatalogItem[],
+  name: (c: CatalogItem) => string,
+  former: ReadonlySet<CatalogItem>,
+  take: (c: CatalogItem, old?: CatalogItem) => void,
+): Generator<void, [came: CatalogItem[], went: CatalogItem[]]> {
+  if (!came.length || !went.length) return [came, went];
+  let n = 0;
+  // Places in `came`, from 1; 0 for several.
+  const places = new TextMap<number>([], came.length);
+  for (const c of came) {
+    if (++n % 1000 === 0) yield;
+    const key = name(c);
+    places.set(key, places.has(key) ? 0 : n);
+  }
+  /** For each that came, the place in `went` of its old self, from 1; -1 for several. */
+  const olds = new Int32Array(came.length);
+  for (const [i, c] of went.entries()) {
+    if (i % 1000 === 0) yield;
+    const at = (places.get(name(c)) ?? 0) - 1;
+    const held = olds[at];
+    if (held === undefined) continue;
+    // The former ones stand at the end.
+    if (!held) olds[at] = i + 1;
+    else if (held < 0 || !former.has(c) || former.has(went[held - 1]!)) olds[at] = -1;
+  }
+  const left: CatalogItem[] = [];
+  const found = new Uint8Array(went.length);
+  for (const [i, c] of came.entries()) {
+    if (i % 1000 === 0) yield;
+    const at = olds[i]! - 1;
+    const old = went[at];
+    if (old) {
+      found[at] = 1;
+      c.id = old.id;
+      take(c, old);
+    } else left.push(c);
+  }
+  return [left, went.filter((_, i) => !found[i])];
 }
 
 /** Those of `some` whose stream no other item of `all` has, by that. One may be listed twice, at the same address. */

@@ -2,7 +2,7 @@ import type { CatalogItem, ItemId, Source } from "../types/catalog";
 import type { HistoryEntry } from "../types/playback";
 import type { DatedMarks, ListItems, RenameMarks } from "../types/state";
 import type { PortableKey, ProfileData } from "../types/sync";
-import { wideHash } from "./hash";
+import { hash, wideHash } from "./hash";
 import { isLive } from "./itemrules";
 import { bare } from "./objects";
 import { finish } from "./steps";
@@ -34,6 +34,10 @@ const lasting = (key: PortableKey): PortableKey => {
 };
 
 const addressKey = (url: string): PortableKey => `U|${url.replace(CREDENTIALS, "$1")}`;
+
+/** The key of an entry at an address by whose key another one goes: that one was there first. */
+export const besideKey = (c: CatalogItem): PortableKey =>
+  `U|${hash(c.name)}|${addressKey(c.url ?? "").slice(2)}`;
 
 const given = (n: unknown): boolean => n !== undefined && n !== null && n !== "";
 
