@@ -7,6 +7,7 @@ import { read } from "../../test/read";
 import { connect } from "../common/care/telemetryqueue";
 import { fillCatalogue } from "../common/catalogue";
 import { likeOf } from "../common/titles/recs";
+import { getText } from "../common/titles/webservices";
 import { isGone, YtFrame } from "../common/titles/ytframe";
 import { catalogue, type OwnCatalogue } from "./catalogue";
 import { tell } from "./changes";
@@ -20,6 +21,7 @@ import { connections, playing } from "./playing";
 import { S } from "./store";
 import type { CatalogItem, Source } from "./types/catalog";
 import type { EpisodeContext } from "./types/ctx";
+import type { HostResponse } from "./types/host";
 import { toast } from "./ui";
 import { $, $$, draw, html, sleep } from "./util";
 
@@ -201,6 +203,25 @@ test.each([
   const shown = () =>
     ["#dpo img", "#dname img"].map((at) => /[a-z]+F\d+/.exec($<HTMLImageElement>(at)?.src ?? "")?.[0]);
   await vi.waitFor(() => expect(shown()).toEqual([`afficheF${1000 + n}`, `titreF${1000 + n}`]));
+});
+
+test("actors have their photos as soon as nobody else waits for TMDB's pages", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout"], shouldAdvanceTime: true });
+  let come = () => {};
+  const page = new Promise<HostResponse>((done) => {
+    come = () => done({ ok: true, status: 200, body: "" });
+  });
+  const other = "https://www.themoviedb.org/movie/1";
+  vi.stubGlobal("appx", { webGet: (url: string) => (url === other ? page : world.webGet(url)) });
+  void getText(other);
+  S.cph = {};
+  void Details.openDet(FILM);
+  await vi.waitFor(() => expect($$("#dsaga .hc")).toHaveLength(1));
+  await vi.advanceTimersByTimeAsync(1000);
+  expect($$("#dcast .ph img")).toEqual([]);
+  come();
+  await vi.advanceTimersByTimeAsync(4000);
+  await vi.waitFor(() => expect($$("#dcast .ph img")).toHaveLength($$("#dcast li").length));
 });
 
 test("a provider's picture that is gone gives way to a public one", async () => {

@@ -1,7 +1,7 @@
 import { shownFiles, wantCode } from "../common/recorder/names";
 import { recordingAt } from "./lib/streams";
 import { playing } from "./playing";
-import { filesShut, mayDo, mayFiles, unlock } from "./profiles";
+import { filesShut, lockActive, mayDo, mayFiles, unlock } from "./profiles";
 import { boot } from "./store";
 import type { Offered } from "./types/ctx";
 import type { LibraryFile } from "./types/recording";
@@ -52,19 +52,31 @@ const SHUT = html`<p class="note">Les enregistrements de cet appareil sont prot�
 export const LOCKED = html`<p class="note">Des enregistrements sont protégés par un code PIN.</p>
   <button type="button" class="btn" data-act="unlock">${ic("unlock", 15)}Déverrouiller</button>`;
 
+const WAIT = html`<p class="note">Chargement…</p>`;
+
+/** Takes away what an open lock has shown: a folder whose disk sleeps answers seconds later. */
+function conceal(at: HTMLElement, isShut = false): void {
+  const shown = $$("[data-f]", at).map(({ dataset }) => ({ name: dataset["f"]! }));
+  if (shown.length && (isShut || shownFiles(shown).length < shown.length)) update(at, WAIT);
+}
+
 /** Draws the list into `at`, which is kept for what its buttons change. */
 export async function render(at: HTMLElement | null | undefined): Promise<void> {
   const { rec } = globalThis;
   if (!at || !rec) return;
   if (at !== place) at.addEventListener("click", onPress);
   place = at;
-  const [found, isShut] = await Promise.all([rec.library?.().catch(() => "away" as const), filesShut()]);
+  conceal(at);
+  const asked = rec.library?.().catch(() => "away" as const);
+  const isShut = await filesShut();
+  conceal(at, isShut);
+  const found = await asked;
   if (!at.isConnected) return;
   const all = found === "away" ? [] : (found ?? []);
   if (isShut && all.length) return update(at, SHUT);
   const files = shownFiles(all);
   // What the lock hides of them is known with the whole list.
-  if (boot.partial && files.length < all.length) return update(at, html`<p class="note">Chargement…</p>`);
+  if (boot.partial && files.length < all.length) return update(at, WAIT);
   const isLess = wantCode(all, files);
   update(
     at,
@@ -86,7 +98,8 @@ export async function render(at: HTMLElement | null | undefined): Promise<void> 
 
 const ACTS: Record<string, (name: string) => unknown> = {
   open: mayFiles,
-  unlock,
+  // It stands there until the folder has answered, and may be pressed again.
+  unlock: () => !lockActive() || unlock(),
 
   async play(name) {
     const url = recordingAt(location.origin, name);

@@ -6,6 +6,7 @@ import { permit } from "../common/people/permit";
 import { isPaused } from "../common/playing/hostplayer";
 import { catalogue } from "./catalogue";
 import { hear, tell } from "./changes";
+import { infoOf } from "./fiche";
 import { inCurfew } from "./lib/curfew";
 import { isAwaited } from "./lib/recrules";
 import { MINUTE, SECOND } from "./lib/units";
@@ -203,6 +204,7 @@ function remind(): void {
 }
 
 const ages = agesFor({
+  info: infoOf,
   child: () => child() !== undefined,
   plays() {
     const { cur, epCtx } = playing;

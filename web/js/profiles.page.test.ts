@@ -1,9 +1,12 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { answer, click, desktop, item, press, reset, texts } from "../../test/desktop";
 import { read } from "../../test/read";
+import { holdGuide } from "../common/guide/programmes";
 import { st } from "./app/state";
 import { drawNow } from "./changes";
+import { open as openGrid } from "./grid";
 import { newPin } from "./lib/pin";
+import { HOUR } from "./lib/units";
 import { addProfile, askPin, changePin, open, pick, removePin, setupPin, switchTo } from "./profiles";
 import { square } from "./profiles/avatar";
 import { opt, S, type State, setOpt } from "./store";
@@ -75,6 +78,25 @@ test("two clicks change the profile, with all that is its own, and two bring it 
   });
   drawNow();
   expect(texts("#chs .t b").sort()).toEqual(["Deux", "Une"]);
+});
+
+test("what one has filtered categories and guide by isn't there for the next", async () => {
+  const s = Date.now() - HOUR;
+  holdGuide({ E: { t: [{ s, e: s + 3 * HOUR, t: "Film" }] }, N: {}, I: {} });
+  reset({ ch: [item("x1", "Une", { tvg: "t" })], profiles: [profile(0, "Anne"), profile(1, "Bob")] });
+  await openGrid();
+  const fields = $$<HTMLInputElement>("#gq, #gQ");
+  for (const field of fields) {
+    field.value = "zzz";
+    field.dispatchEvent(new Event("input"));
+  }
+  const none = () => $$("#gl .gnone, #gNone:not([hidden])").length;
+  await vi.waitFor(() => expect(none()).toBe(2));
+  await switchTo("p1");
+  await openGrid();
+  await vi.waitFor(() => expect(none()).toBe(0));
+  expect(fields.map(({ value }) => value)).toEqual(["", ""]);
+  $<HTMLDialogElement>("#dGrid")!.close();
 });
 
 test.each([

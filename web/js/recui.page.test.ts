@@ -15,6 +15,7 @@ import { recordingAt } from "./lib/streams";
 import { HOUR, MINUTE } from "./lib/units";
 import { addChannel, count } from "./multiview";
 import { log } from "./player";
+import { relock } from "./profiles";
 import { addRule, applyRules, askFolder, openPlan, pollRec, RECS, toggleRec } from "./recui";
 import { addPlan, removeRule, tick } from "./recui/plan";
 import { recommend, resetAll } from "./settings/actions";
@@ -715,6 +716,33 @@ it("tells an adult whose lock has closed that there are recordings and plans beh
   one.group = group;
 });
 
+it("takes away what an open lock has shown, and asks for its code once, however late the disk answers", async () => {
+  const group = one.group;
+  one.group = "Nuit";
+  library("Une Film");
+  Object.assign(S, { pin: await newPin("1234"), lock: ["Nuit"] });
+  tell("profile");
+  chChanged();
+  await openPlan();
+  await vi.waitFor(() => expect(texts("#rLib button")).toEqual(["Déverrouiller"]));
+  let wake = (_: LibraryFile[]) => {};
+  const disk = vi.spyOn(globalThis.rec!, "library");
+  disk.mockImplementation(() => new Promise((done) => (wake = done)));
+  press("Déverrouiller");
+  await answer("1234");
+  press("Déverrouiller");
+  await vi.waitFor(() => {
+    wake(host.files);
+    expect(rows("rLib")).toEqual([expect.stringContaining("Une Film")]);
+  });
+  expect($<HTMLDialogElement>("#dAsk")!.open).toBe(false);
+  relock();
+  drawNow();
+  expect(read($("#rLib"))).toBe("Chargement…");
+  disk.mockRestore();
+  one.group = group;
+});
+
 it("asks for the code of the host's copies where a page knows none, or has one of its own", async () => {
   const settings = { pin: await newPin("1234"), srcs: [{ id: "a", kind: "xt", h: "http://tv", u: "u" }] };
   const copies = {
@@ -751,6 +779,11 @@ it("asks for the code of the host's copies where a page knows none, or has one o
   await vi.waitFor(() => expect(rows("rLib")).toEqual([expect.stringContaining("Une Film")]));
   await play(file);
   expect(player.item).toMatchObject({ name: "Une Film" });
+  // It is asked for again once the lock has closed, and until then nothing is named, however late the disk answers.
+  const disk = vi.spyOn(globalThis.rec!, "library").mockReturnValue(new Promise(() => {}));
+  relock();
+  await vi.waitFor(() => expect(read($("#rLib"))).toBe("Chargement…"));
+  disk.mockRestore();
   for (const name of Object.keys(copies)) Reflect.deleteProperty(globalThis.appx!, name);
   S.pin = "";
   tell("profile");

@@ -4,7 +4,7 @@ import "../../test/tvshell";
 import { read } from "../../test/read";
 import { tell } from "../js/changes";
 import { HOUR } from "../js/lib/units";
-import { setOpts } from "../js/store";
+import { boot, setOpts } from "../js/store";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Programme } from "../js/types/guide";
 import { draw, html } from "../js/util";
@@ -408,6 +408,21 @@ test("without a subscription one is welcomed; lists on their way take the select
   reindex();
   home.refresh();
   expect(read($(".home-about h1"))).toBe("« Test » ne répond pas");
+});
+
+test("a home whose categories are all hidden says where they come back, once the whole list is there", async () => {
+  S.srcs = [{ ...S.srcs[0]!, url: "http://tv.test/a.m3u" }];
+  S.ch = [...some("film", 5), ...some("serie", 5)];
+  S.tvHid = { live: [], film: ["film A"], serie: ["serie A"] };
+  boot.partial = true;
+  reindex();
+  open();
+  const says = () => read($(".home-about"));
+  expect(says()).toContain("Chargement…");
+  boot.partial = false;
+  home.refresh();
+  expect(says()).toContain("Toutes les catégories sont masquées : réaffichez-les dans Réglages › Contenu.");
+  S.tvHid = { live: [], film: [], serie: [] };
 });
 
 test("who removes his only subscription is welcomed again", async () => {

@@ -3,11 +3,13 @@ import { isTitle } from "../common/home/offer";
 import type { Sight, Spot } from "../common/home/rows";
 import { stillGood, titles } from "../common/titles/recs";
 import { hear } from "../js/changes";
+import { TYPES } from "../js/lib/itemrules";
 import { note } from "../js/lib/perf";
 import { refusalOf } from "../js/lib/refusals";
 import { settle } from "../js/lib/settle";
 import { canReload } from "../js/lib/sources";
 import { breathe, workAfter } from "../js/pacing";
+import { boot } from "../js/store";
 import type { CatalogItem } from "../js/types/catalog";
 import { html, make, sleep, update } from "../js/util";
 import { posterUrl } from "./cards";
@@ -20,6 +22,7 @@ import { genreTitles } from "./home/offer";
 import { type HomeRow, look, rows } from "./home/rows";
 import { Strip } from "./home/strip";
 import { OnAir } from "./pages";
+import { elsewhere } from "./pages/shared";
 import { kids } from "./profiles";
 import { welcome } from "./settings";
 import { sportTick } from "./sport";
@@ -161,12 +164,15 @@ export class Home extends OnAir {
   private nothing(): "coming" | "none" {
     const on = S.srcs.filter((src) => src.on !== false);
     const down = on.find((src) => src.err && src.err.at > src.at);
+    // The short list of a start may hold nothing else.
+    const hidden = !boot.partial && TYPES.find((type) => D.groupsAll[type].length);
     if (!on.length) this.hero.explain("Vos sources sont désactivées", "Activez-les dans Réglages › Sources.");
     else if (D.all.length)
       this.hero.explain(
         "Votre accueil est vide",
         "« Personnaliser » lui rend ses rangées. Elles se remplissent avec ce que vous regardez.",
       );
+    else if (hidden) this.hero.explain("Votre accueil est vide", elsewhere(hidden));
     else if (down) {
       const answer = refusalOf(down.err);
       const why = answer ? `refuse ce compte : ${answer}` : "ne répond pas";

@@ -1,9 +1,11 @@
 import { hear } from "../../js/changes";
 import { isLive } from "../../js/lib/itemrules";
 import { titleAge } from "../../js/lib/kids";
+import type { Row } from "../../js/lib/told";
 import { opt, S, setOpt } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";
 import { catalogue } from "../catalogue";
+import { aboutOf } from "../titles/about";
 import { hasKey } from "../titles/tmdb";
 import { getJson } from "../titles/webservices";
 
@@ -15,15 +17,18 @@ const isKnown = (c: CatalogItem): boolean => Object.hasOwn(opt("ageC"), c.id);
 const ask: typeof getJson = (url) => (hasKey() ? getJson(url) : Promise.reject(new Error("no key")));
 
 /** The minimum age of a title, null when it has none. Nothing while nobody answers: that says nothing of the title. */
-async function ageOf(c: CatalogItem): Promise<number | null | undefined> {
+async function ageOf(c: CatalogItem, info: Viewer["info"]): Promise<number | null | undefined> {
   const known = { ages: opt("ageC"), get: catalogue.get, name: catalogue.name };
-  const age = await titleAge(c, known, ask, S.tmdb).catch(() => undefined);
+  const told = async () => (hasKey() ? (await aboutOf(c, () => info(c))).year : "");
+  const age = await titleAge(c, known, ask, S.tmdb, told).catch(() => undefined);
   if (age !== undefined && !isKnown(c)) void setOpt("ageC", { ...opt("ageC"), [c.id]: age });
   return age;
 }
 
 /** What a face tells of its viewer. */
 export interface Viewer {
+  /** What the provider tells of a title. */
+  info(c: CatalogItem): Promise<Row | null | undefined>;
   /** A child watches. */
   child(): boolean;
   /** The title that plays, for an episode its series, and how to stop it and ask again all that is asked before it. */
@@ -34,14 +39,14 @@ export interface Viewer {
   asks(c: CatalogItem, age: number): Promise<boolean>;
 }
 
-export function agesFor({ child, plays, waits, asks }: Viewer) {
+export function agesFor({ info, child, plays, waits, asks }: Viewer) {
   const counts = (c: CatalogItem): boolean => child() && !!opt("kidsAge") && !isLive(c);
   const isOlder = (age?: number | null): age is number => (age ?? 0) > opt("kidsAge");
 
   /** Without network every title may begin, but none for older ones goes on when there is one again. */
   async function askAgain(): Promise<void> {
     const now = plays();
-    if (now && counts(now.c) && !isKnown(now.c) && isOlder(await ageOf(now.c))) await now.stop();
+    if (now && counts(now.c) && !isKnown(now.c) && isOlder(await ageOf(now.c, info))) await now.stop();
   }
   hear("minute", () => void askAgain());
 
@@ -49,12 +54,12 @@ export function agesFor({ child, plays, waits, asks }: Viewer) {
     /** Whether the one who watches may watch this, and still wants to. A title for older ones asks for the code. */
     async mayWatch(c: CatalogItem, isOver = () => false): Promise<boolean> {
       if (!counts(c)) return true;
-      const answer = ageOf(c);
+      const answer = ageOf(c, info);
       if (!(await waits(answer, isOver))) return false;
       const age = await answer;
       return !isOlder(age) || asks(c, age);
     },
     /** The same for what plays by itself: nobody is asked for a code. */
-    suits: async (c: CatalogItem): Promise<boolean> => !counts(c) || !isOlder(await ageOf(c)),
+    suits: async (c: CatalogItem): Promise<boolean> => !counts(c) || !isOlder(await ageOf(c, info)),
   };
 }

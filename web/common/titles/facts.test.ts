@@ -1,6 +1,6 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { CatalogItem } from "../../js/types/catalog";
-import { factsIn, portraits, stars } from "./facts";
+import { factsIn, portraits, stars, withPhotos } from "./facts";
 import { BLANK } from "./synopsis/plots";
 
 const film = (name: string, more: Partial<CatalogItem> = {}): CatalogItem => ({
@@ -66,4 +66,17 @@ test("an actor whose name is in another script has no photo but his own", async 
     { name: "عادل إمام", photo: "http://p/1" },
     { name: "يسرا", photo: undefined },
   ]);
+});
+
+test("photos that are found once the sheet has closed aren't shown in the next one", async () => {
+  vi.useFakeTimers();
+  let isOpen = true;
+  const ask = async () => {
+    isOpen = false;
+    return [{ name: "Zoé", photo: "http://tv/zoe.jpg" }];
+  };
+  const people = withPhotos(ask, () => isOpen);
+  await vi.runAllTimersAsync();
+  vi.useRealTimers();
+  expect([await people, isOpen]).toEqual([undefined, false]);
 });

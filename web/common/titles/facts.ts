@@ -5,7 +5,7 @@ import { ratingOf } from "../../js/lib/names";
 import { type Portrait, personKey, titleInfo } from "../../js/lib/title";
 import { asText, type Row } from "../../js/lib/told";
 import type { CatalogItem } from "../../js/types/catalog";
-import { niceDur } from "../../js/util";
+import { niceDur, sleep } from "../../js/util";
 import { castPhotos, type Synopsis } from "./synopsis";
 import type { About } from "./titlecache";
 
@@ -49,6 +49,11 @@ export function stars(rating: string): string {
   return n > 0 ? `★ ${decimal(outOfTen(n))}` : "";
 }
 
+export interface Person {
+  name: string;
+  photo?: string;
+}
+
 /**
  * These actors with their photos, as far as these are found; without names, those that the title's own pages list.
  * `known`: what TMDB's service told already.
@@ -58,9 +63,29 @@ export async function portraits(
   about: About,
   names: readonly string[],
   known: readonly Portrait[] = [],
-): Promise<{ name: string; photo?: string }[]> {
+): Promise<Person[]> {
   const pictured = known.filter((p) => p.photo);
   const found = pictured.length ? pictured : await castPhotos(name, { ...about, names });
   const photos = new Map(found.map((p) => [personKey(p.name), p.photo]));
   return names.length ? names.map((name) => ({ name, photo: photos.get(personKey(name)) })) : found;
+}
+
+/** Before each try, ms: photos aren't asked for while the rest of the sheet still is. */
+const PAUSES = [900, 2000, 4000];
+
+/**
+ * The actors of an open sheet once `ask`, which is `portraits`, finds photos: it finds none while others wait for TMDB's
+ * pages. Nothing when there are none, or when the sheet has closed.
+ */
+export async function withPhotos(
+  ask: () => Promise<Person[]>,
+  isOpen: () => boolean,
+): Promise<Person[] | undefined> {
+  for (const ms of PAUSES) {
+    await sleep(ms);
+    if (!isOpen()) return;
+    const found = await ask();
+    if (!isOpen()) return;
+    if (found.some((p) => p.photo)) return found;
+  }
 }

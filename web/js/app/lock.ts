@@ -7,7 +7,7 @@ import { kids, lockActive, mayDo, mayFiles, relock, setupPin, unlock as unlockNo
 import { boot, S, setOpt, whenFull } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { lockShown, toast } from "../ui";
-import { $ } from "../util";
+import { $, $$ } from "../util";
 import { hiddenByLock, lockedGroup } from "./catalog";
 import { later } from "./ctx";
 import { goGroup, goTab } from "./place";
@@ -70,6 +70,10 @@ function onProfile(): void {
     st.prevCh = null;
     st.tgrp = {};
     st.edit = false;
+    for (const filter of $$<HTMLInputElement>("#gq, #gQ")) {
+      filter.value = "";
+      filter.dispatchEvent(new Event("input"));
+    }
     goTab(st.tab);
   } else if (lockActive()) {
     for (const tab in st.tgrp) if (lockedGroup(st.tgrp[tab]!)) delete st.tgrp[tab];

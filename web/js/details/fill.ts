@@ -1,5 +1,5 @@
 import { yearFor } from "../../common/titles/about";
-import { type Facts, factsIn, portraits, stars } from "../../common/titles/facts";
+import { type Facts, factsIn, portraits, stars, withPhotos } from "../../common/titles/facts";
 import { type About, find, fr, type Synopsis, tmdbWebArt, tmdbWebLogo } from "../../common/titles/synopsis";
 import { hasKey } from "../../common/titles/tmdb";
 import { catalogue } from "../catalogue";
@@ -102,10 +102,12 @@ async function photos(
   others: Promise<unknown>,
 ): Promise<void> {
   if (!names.length || !opt("castPhotos")) return;
-  await Promise.all([sleep(900), others]);
-  if (!o.alive()) return;
-  const people = await portraits(o.c.name, about, names, known);
-  if (!o.alive()) return;
+  const ask = async () => {
+    await others;
+    return o.alive() ? portraits(o.c.name, about, names, known) : [];
+  };
+  const people = await withPhotos(ask, o.alive);
+  if (!people) return;
   for (const [i, place] of $$("#dcast .ph", o.D).entries()) {
     const url = people[i]?.photo;
     if (url) void loaded(url, 160).then((img) => img && place.append(img));

@@ -174,14 +174,15 @@ function ageByName(file: string, { ages, get, name }: Known): number | undefined
 
 /**
  * The minimum age of a title, as it is known or from TMDB. A file has an id of its own, and is watched without network:
- * what is known of the title that it is called after comes first. Rejects when TMDB doesn't answer: that says nothing of
- * the title, and mustn't be remembered.
+ * what is known of the title that it is called after comes first. `told`: the year of a film whose name has none. Rejects
+ * when TMDB doesn't answer: that says nothing of the title, and mustn't be remembered.
  */
 export async function titleAge(
   c: Pick<CatalogItem, "id" | "name" | "type">,
   known: Known,
   getJson: (url: string) => Promise<unknown>,
   key: string,
+  told: () => Promise<string | number> = async () => "",
 ): Promise<number | null> {
   const { ages, get } = known;
   const age = get(c.id) ? undefined : ageByName(c.name, known);
@@ -189,7 +190,12 @@ export async function titleAge(
   if (Object.hasOwn(ages, c.id)) return ages[c.id]!;
   const series = seriesName(c.name);
   const { title, year } = titleInfo(series);
-  return ageFromTmdb(getJson, key, title, year, c.type === "serie" || series !== c.name);
+  const serie = c.type === "serie" || series !== c.name;
+  const ofYear = (year: string | number) => ageFromTmdb(getJson, key, title, year, serie);
+  const own = year || serie ? "" : await told();
+  const its = own ? await ofYear(own) : null;
+  // A provider may be wrong: where that year has no such film, or none of a known age, the name alone counts.
+  return its ?? ofYear(year);
 }
 
 const KIDS_WORDS = [

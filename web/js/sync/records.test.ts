@@ -201,6 +201,15 @@ test.each(["gdrive", "folder"] as const)(
   },
 );
 
+test("a lock on the first profile of an account stays when a device joins that has a name for its own", () => {
+  const S = pc();
+  const theirs = file({}, "Principal");
+  theirs.profiles[0]!.lock = true;
+  stamp(S, none, view, NOW);
+  take(S, none, theirs, view, options, NOW);
+  expect([S.profiles[0]!.lock, written(S, none, theirs).profiles[0]!.lock]).toEqual([true, true]);
+});
+
 test("a removed profile is gone everywhere but for who uses it, until a backup brings it back", () => {
   const people = ["p0", "p1"].map((id) => ({ id, name: id, color: "", kids: false }));
   const home = (o: Partial<PcRecords>) => pc({ profiles: people.map((p) => ({ ...p })), ...o });

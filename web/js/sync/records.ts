@@ -377,8 +377,8 @@ function takeProfiles(
   { anybody, from }: Taking,
 ): void {
   const nameless = (p: Profile) =>
-    p.name === UNNAMED && S.profiles.some((q) => q.id === p.id && q.name !== UNNAMED);
-  // Where nobody has named it yet, nothing is known of who it is.
+    p.name === UNNAMED && !p.lock && S.profiles.some((q) => q.id === p.id && q.name !== UNNAMED);
+  // Where nobody has named or locked it yet, nothing is known of who it is.
   const own = new Set([...edited(S, from), ...theirs.filter(nameless).map((p) => p.id)]);
   // Each stays the object that it is: somebody may be changing it right now.
   S.profiles = merged.map((p) => {

@@ -22,6 +22,7 @@ import {
   pinSet,
   unlock,
 } from "../profiles";
+import { infoOf } from "../trailers";
 import { type BusyHandle, busy, choose, toast, top } from "../ui";
 import { type Playing, playing, setPlaying } from "./state";
 
@@ -130,6 +131,7 @@ async function waits(age: Promise<unknown>, isOver: () => boolean): Promise<bool
 }
 
 const ages = agesFor({
+  info: infoOf,
   child: kids,
   plays() {
     const was = playing();

@@ -1,16 +1,12 @@
-import { portraits } from "../../../common/titles/facts";
-import { draw, html, initials, type Markup, sleep } from "../../../js/util";
+import { type Person, portraits, withPhotos } from "../../../common/titles/facts";
+import { draw, html, initials, type Markup } from "../../../js/util";
 import { hueOf } from "../../cards";
 import { imgSrc, opt } from "../../data";
 import { keyed } from "../../trailers";
 import { $ } from "../../ui";
 import type { Sheet } from "./frame";
 
-type Person = Awaited<ReturnType<typeof portraits>>[number];
-
 const MOST = 4;
-/** Before each try, ms: photos aren't asked for while the rest of the sheet still is. */
-const PAUSES = [900, 2000, 4000];
 
 const face = ({ name, photo }: Person): Markup => html`<span class="act" style="--h:${hueOf(name)}">
   <i translate="no">${initials(name)}${photo && html`<img src="${imgSrc(photo, 120)}" alt="" decoding="async">`}</i><span translate="no">${name}</span></span>`;
@@ -30,11 +26,10 @@ export async function showCast(
   const names = await actors;
   show(names.map((name) => ({ name })));
   if (!opt("castPhotos")) return;
-  for (const ms of PAUSES) {
-    await sleep(ms);
-    if (!box.isConnected) return;
+  const ask = async () => {
     const known = (await keyed(sheet.c, sheet.about))?.castP;
-    const found = await portraits(sheet.c.name, await sheet.about, names, known);
-    if (box.isConnected && found.some((p) => p.photo)) return void show(found);
-  }
+    return portraits(sheet.c.name, await sheet.about, names, known);
+  };
+  const found = await withPhotos(ask, () => box.isConnected);
+  if (found) show(found);
 }

@@ -1,0 +1,44 @@
+import { expect, test, vi } from "vitest";
+import { opt, S } from "../../js/store";
+import type { CatalogItem } from "../../js/types/catalog";
+import { type Catalogue, fillCatalogue } from "../catalogue";
+import { agesFor } from "./ages";
+
+/** TMDB knows two films of one name, the remake first. */
+const ROBOTS = [
+  { id: 1, year: "2013", certification: "10" },
+  { id: 2, year: "1987", certification: "16" },
+];
+
+async function webGet(address: string) {
+  const { pathname, searchParams } = new URL(address);
+  const year = searchParams.get("year");
+  const results = pathname.includes("/search/")
+    ? ROBOTS.filter((film) => !year || film.year === year)
+    : ROBOTS.filter(({ id }) => pathname.includes(`/${id}/`)).map((film) => ({
+        iso_3166_1: "FR",
+        release_dates: [film],
+      }));
+  return { ok: true, status: 200, body: JSON.stringify({ results }) };
+}
+
+test.each([
+  ["1987-07-17", 16],
+  ["", 10],
+  // No such film: the provider is wrong.
+  ["1990", 10],
+])(
+  "a film without a year in its name is the one of the year that its provider tells: %j",
+  async (day, age) => {
+    vi.stubGlobal("appx", { webGet });
+    for (const name of ["addEventListener", "dispatchEvent"]) vi.stubGlobal(name, () => true);
+    Object.assign(S, { tmdb: "key" });
+    Object.assign(S.o, { kidsAge: 12 });
+    const c: CatalogItem = { id: `v${day}`, name: "Le Robot", type: "film", logo: "", group: "", tvg: "" };
+    fillCatalogue({ get: () => c, name: () => c.name } as Partial<Catalogue> as Catalogue);
+    const nobody = { plays: () => undefined, waits: async () => true, asks: async () => false };
+    const ages = agesFor({ ...nobody, child: () => true, info: async () => ({ releasedate: day }) });
+    expect([await ages.mayWatch(c), opt("ageC")[c.id]]).toEqual([age < 12, age]);
+    vi.unstubAllGlobals();
+  },
+);
