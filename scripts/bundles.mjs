@@ -58,6 +58,22 @@ const PAGES = Object.fromEntries(
   ].map(([name, p]) => [name, at(p)]),
 );
 
+/**
+ * Of a page's modules the last one runs, and takes the others with it: they are only fetched beside it. Safari runs a
+ * module of its own tag before what that one waits for is there.
+ */
+const oneModule = {
+  name: "vyn-one-module",
+  transformIndexHtml: {
+    order: "post",
+    handler: (page) =>
+      page.replace(
+        /<script type="module"( crossorigin) src="([^"]+)"><\/script>(?=.*?<script type="module")/gs,
+        '<link rel="modulepreload"$1 href="$2">',
+      ),
+  },
+};
+
 /** Puts the modules of a page into its `<template id="program">`, if it has one: the page takes them out itself. */
 const modulesLater = {
   name: "vyn-modules-later",
@@ -66,7 +82,7 @@ const modulesLater = {
     handler(page) {
       const place = /(?<=<template id="program">.*)(?=<\/template>)/;
       if (!place.test(page)) return;
-      const tag = /\s*<script type="module".*?<\/script>/g;
+      const tag = /\s*<(?:link rel="modulepreload".*?>|script type="module".*?<\/script>)/g;
       const modules = page.match(tag) ?? [];
       return page.replace(tag, "").replace(place, () => modules.join(""));
     },
@@ -90,14 +106,14 @@ const tsWorker = {
 /** The pages and the modules that they share, hashed. */
 export const pages = () => ({
   ...common,
-  plugins: [icons(), modulesLater, tsWorker],
+  plugins: [icons(), oneModule, modulesLater, tsWorker],
   worker: { format: "es", plugins: () => [icons()] },
   build: {
     outDir: at(`${DIST}/web`),
     // An open page goes on loading files of the build that it came from.
     emptyOutDir: false,
     target: "chrome90",
-    cssTarget: "chrome90",
+    cssTarget: ["chrome90", "safari16.4"],
     modulePreload: { polyfill: false },
     assetsInlineLimit: 0,
     chunkSizeWarningLimit: 2000,
@@ -144,6 +160,8 @@ const inOneFile = (name, source, words) => ({
     const parts = Object.values(bundle);
     const style = parts.find((part) => part.fileName.endsWith(".css"));
     const code = parts.find((part) => part.type === "chunk").code;
+    if (/\(\?<[=!]/.test(code))
+      this.error("A pattern with a lookbehind leaves this page dead on iPhones before iOS 16.4.");
     const page = readFileSync(at(source), "utf8")
       .replace(/<!--(\w+)-->(.*?)<!--\/\1-->/gs, (_, face, text) => (face === words.face ? text : ""))
       .replace(/%(\w+)%/g, (_, word) => words[word])
@@ -168,8 +186,7 @@ export const phone = () =>
     build: {
       outDir: at(`${DIST}/phone`),
       emptyOutDir: false,
-      target: "chrome90",
-      cssTarget: "chrome90",
+      target: ["chrome90", "safari15"],
       lib: {
         entry: at(`web/${source}.ts`),
         formats: ["iife"],

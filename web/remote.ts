@@ -255,6 +255,5 @@ document.addEventListener("visibilitychange", whileSeen(both));
 addEventListener("online", both);
 
 hydrate();
-for (const key of $$("#keys .up .ic, #pad .up .ic")) key.setAttribute("transform", "rotate(180)");
 drawList();
 both();

@@ -200,6 +200,7 @@ describe.skipIf(!ffmpeg)("ffmpeg in the page's service", () => {
       ["later", { ad: 400 }, 400],
       ["earlier", { ad: -400 }, 3600],
       ["with its picture converted", { vt: 1, t: 584 }, 0],
+      ["for Firefox", { opus: 1, c: 6 }, 0],
     ])(
       "a film from its middle has sound that browsers decode, in time: %s",
       async ([, more, wanted], { my }) => {
@@ -207,7 +208,7 @@ describe.skipIf(!ffmpeg)("ffmpeg in the page's service", () => {
         const stream = await watch(path(my.film(), { t: 585, c: 2, ...more }), 120_000);
         const { codec, late } = await hear(stream);
         expect(Math.min(Math.abs(late - wanted), Math.abs(late - 4000 - wanted))).toBeLessThan(80);
-        expect(codec).toBe("aac");
+        expect(codec).toBe(more["opus"] ? "opus" : "aac");
       },
     );
 

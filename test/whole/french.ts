@@ -63,8 +63,8 @@ const ELSE = /\b(FR|VOSTFR|XXX) \||^\s*\| |\d:\d\d · |:\/\/|\/tmp\/|^drame$|Pha
 
 /** Finds the page's state, as `state`: its modules have one. */
 const withState = (act: string): string =>
-  `for (const { src } of document.querySelectorAll("script[type=module][src]"))
-      for (const state of Object.values(await import(src))) if (state?.srcs && state.o) { ${act} }`;
+  `for (const { href } of document.querySelectorAll("link[rel=modulepreload]"))
+      for (const state of Object.values(await import(href))) if (state?.srcs && state.o) { ${act} }`;
 
 /** Names that are words of ours, which the places walked through have no use for. */
 const NAMES = ["Grenouille", "Licorne", "Pieuvre", "Fusée"];

@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -55,6 +55,15 @@ afterAll(async () => {
   provider.closeAllConnections();
   rmSync(dir, { recursive: true, force: true });
 });
+
+test.each(["index", "desktop", "popout"])(
+  "of the modules of %s.html the last one runs, and the others are only fetched",
+  (name) => {
+    const html = readFileSync(join(DIST, `web/${name}.html`), "utf8");
+    const [last, ...others] = html.match(/(?<=<)(script type="module"|link rel="modulepreload")/g)!.reverse();
+    expect([last, ...new Set(others)]).toEqual(['script type="module"', 'link rel="modulepreload"']);
+  },
+);
 
 test("members exist for what this host does, and only for that", async () => {
   const found = await page.evaluate(() => [

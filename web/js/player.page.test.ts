@@ -286,3 +286,26 @@ test.for<[string, object, ProbeInfo, number, object]>([
   expect(asked.origin).toBe(location.origin);
   expect(Object.fromEntries(asked.searchParams)).toMatchObject({ u: film(), ...expected });
 });
+
+test("Firefox is given a film with Opus", async ({ on: { p, film } }) => {
+  p.v.mozHasAudio = false;
+  vi.stubGlobal("tx", { probe: async () => ac3 });
+  const address = started(p);
+  p.load(item(film()));
+  expect(new URL(await address).searchParams.get("opus")).toBe("1");
+});
+
+test("Safari, which reads no Matroska, plays a film as it is, and else its format is to blame", async ({
+  on,
+}) => {
+  const { p, url, film, picture, told } = on;
+  Object.defineProperty(p.v, "webkitAudioDecodedByteCount", { value: undefined });
+  p.v.canPlayType = () => "";
+  vi.stubGlobal("tx", { probe: async () => ac3 });
+  p.load(item(film()));
+  await picture();
+  p.load(item(`${url}/player_api.php`, { type: "film", live: false }));
+  await until(() => p.state === "error");
+  expect(p.msg).toBe("Flux indisponible : format non pris en charge");
+  expect(new Set(told("mode"))).toEqual(new Set(["native"]));
+});

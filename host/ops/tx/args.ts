@@ -12,6 +12,8 @@ export interface Wish {
   /** ms by which the sound comes later; negative: earlier. */
   delay: number;
   surround: boolean;
+  /** Opus in place of AAC. */
+  opus: boolean;
   live: boolean;
   /** MPEG-TS for the page's stream player, in place of a file for its video element. */
   ts: boolean;
@@ -32,6 +34,7 @@ export function readWish(q: URLSearchParams): Wish {
     interlaced,
     delay: whole(q, "ad", -10_000, 10_000),
     surround: q.get("c") === "6",
+    opus: on("opus"),
     live: on("live") || q.get("fast") === "0",
     ts: q.get("fmt") === "ts",
   };
@@ -108,7 +111,7 @@ export function convert(url: string, w: Wish, length: number, hlg = false): stri
     ...(w.convert
       ? ["-c:v", "libx264", "-preset", "veryfast", "-crf", "21", "-g", "100", "-vf", video.join()]
       : ["-c:v", "copy"]),
-    ...["-c:a", "aac", "-b:a", w.surround ? "384k" : "192k", "-af", sound.join()],
+    ...["-c:a", w.opus ? "libopus" : "aac", "-b:a", w.surround ? "384k" : "192k", "-af", sound.join()],
     ...["-max_muxing_queue_size", "4096", "-flush_packets", "1"],
     ...output(w, length),
     "pipe:1",

@@ -12,6 +12,8 @@ export interface Large extends Pick<Response, "ok" | "status"> {
 let worker: Worker | undefined;
 /** Answers under way. Without any, the worker goes. */
 let open = 0;
+/** In Firefox what a worker has handed over goes with it. */
+const stays = "mozInnerScreenX" in globalThis;
 
 /** Asks for a large answer. It fails as `request` does. */
 export async function requestLarge(url: string, stop: AbortSignal, taking: Taking = {}): Promise<Large> {
@@ -30,12 +32,18 @@ async function away(url: string, stop: AbortSignal, { most, look, came }: Taking
   const helper = (worker ??= new Worker(new URL("./fetch.worker.ts", import.meta.url), { type: "module" }));
   const { port1: port, port2 } = new MessageChannel();
   open++;
+  const over = new AbortController();
+  let failed = false;
   let begin = (_: Pick<Response, "ok" | "status">) => {};
   const answer = new Promise<Parameters<typeof begin>[0]>((done) => (begin = done));
   const body = new Promise<Blob>((done, fail) => {
     const broken = new Error("lecture impossible");
     stop.addEventListener("abort", () => fail(stop.reason));
-    helper.addEventListener("error", () => fail(broken));
+    const end = () => {
+      failed = true;
+      fail(broken);
+    };
+    helper.addEventListener("error", end, { signal: over.signal });
     port.onmessage = ({ data }: MessageEvent<Word>) => {
       if ("status" in data) begin(data);
       else if ("came" in data) came?.(data.came);
@@ -51,7 +59,8 @@ async function away(url: string, stop: AbortSignal, { most, look, came }: Taking
   }).finally(() => {
     port.postMessage(0);
     port.close();
-    if (--open) return;
+    over.abort();
+    if (--open || (stays && !failed)) return;
     helper.terminate();
     worker = undefined;
   });

@@ -104,7 +104,18 @@ function keepAwake(): void {
   globalThis.appx?.power?.(want)?.catch(() => {});
 }
 
+/**
+ * Safari lets an element play with sound once it was loaded at a click or a key. What plays first may have been chosen
+ * on a phone.
+ */
+function loadAtPress(): void {
+  if (!("webkitEnterFullscreen" in V)) return;
+  for (const press of ["click", "keydown"])
+    addEventListener(press, () => player.item || V.load(), { capture: true, once: true });
+}
+
 export function init(): void {
+  loadAtPress();
   V.volume = opt("vol");
   V.muted = opt("muted");
   hear("option", (k) => {

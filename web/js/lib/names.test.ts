@@ -99,6 +99,7 @@ test.each([
   ["Dark | 2017 | 8.7 | S01E02", "Dark | 2017 | 8.7 | S01E02"],
   ["The.Greatest.Showman.2017.1080p", "The Greatest Showman 2017 1080p"],
   ["S.W.A.T.", "S.W.A.T."],
+  ["9.1.1.Lone.Star..A.Ab.C.", "9.1.1 Lone Star .A Ab C."],
   ["UK| Racing.com", "Racing.com"],
   [undefined, ""],
 ])("cleanName(%j) is %j", (name, clean) => expect(cleanName(name)).toBe(clean));

@@ -462,7 +462,7 @@ export class Player {
   resync(): boolean {
     if (!this.item || this.live) return false;
     if (this._refresh()) return true;
-    if (this.mode === "native" && globalThis.tx) return this._nativeFail("resynchronisation");
+    if (this.mode === "native" && this._nativeFail("resynchronisation")) return true;
     this._reload(0, true);
     return true;
   }

@@ -3,7 +3,8 @@ import { log } from "../log";
 import { request } from "../net";
 import { opt } from "../store";
 import type { Player } from "./engine";
-import { isUnheard, otherwise, sayConverted } from "./modes";
+import { converts, isUnheard, otherwise, readsMatroska, sayConverted } from "./modes";
+import { unfit } from "./recovery";
 import { freeze, teardown } from "./restart";
 
 /* What can't be played as it is, played another way: mostly by the host's engine, where there is one. */
@@ -28,7 +29,7 @@ function toEngine(p: Player, at: number): void {
 
 /** Direct playback doesn't work out. True when the host's engine took over. */
 export function nativeFail(p: Player, why: string, at = p.time()): boolean {
-  if (!p.item || p.item.forceTx || p.live) return false;
+  if (!p.item || p.item.forceTx || p.live || !converts(p)) return false;
   log(`Lecture directe impossible (${why}) → moteur intégré`);
   toEngine(p, at);
   return true;
@@ -78,6 +79,7 @@ function unreadable(p: Player, code?: number): void {
     return;
   }
   if (mode === "native" && code === 4 && item.live && otherwise(p)) return;
+  if (mode === "native" && code === 4 && !item.live && !readsMatroska(p)) return unfit(p);
   p.recover("video");
 }
 
@@ -106,8 +108,8 @@ export function audioFallback(p: Player, why: string): void {
   p._unheard = isUnheard(p);
   if (p._unheard) return;
   // The engine would copy an HEVC picture, which doesn't play either. For films the user may not want it.
-  const can = item.live ? !item.hevc : opt("vodEngine") !== "never";
-  if (!globalThis.tx || !can) {
+  const can = item.live ? globalThis.tx && !item.hevc : opt("vodEngine") !== "never" && converts(p);
+  if (!can) {
     if (!p._silentSaid) p.emit("warn", NO_SOUND);
     p._silentSaid = true;
     return;

@@ -88,11 +88,18 @@ export function otherwise(p: Player, reader?: Reader): boolean {
   return true;
 }
 
+/** Safari doesn't, and says so. Older versions of Chromium say the same, and do. */
+export const readsMatroska = ({ v }: Player): boolean =>
+  v.webkitAudioDecodedByteCount !== undefined || !!v.canPlayType("video/x-matroska");
+
+/** The host's engine can help: what it makes of titles is Matroska. */
+export const converts = (p: Player): boolean => !!globalThis.tx && readsMatroska(p);
+
 async function choose(p: Player, item: LoadedItem, url: string): Promise<Mode> {
-  const host = !!globalThis.tx;
+  const host = converts(p);
   const { live } = item;
   const convert = item.forceTx || (item.afx && !isUnheard(p)) || (!p.quiet && opt("liveAudio") === "always");
-  if (host && live && convert && !item.hevc) return "txts";
+  if (globalThis.tx && live && convert && !item.hevc) return "txts";
   if (host && item.forceTx) return "tx";
   if (host && !live && !isHls(url) && opt("vodEngine") === "always") return "tx";
   const address = p.curUrl();
@@ -287,7 +294,7 @@ function convertPicture(p: Player): boolean {
     unfit(p);
     return true;
   }
-  if (!item.live || !globalThis.tx || item.forceTx) return false;
+  if (!item.live || !converts(p) || item.forceTx) return false;
   item.forceTx = item.hevc = true;
   sayConverted(p);
   p._reload();
@@ -486,6 +493,8 @@ export function txSrc(p: Player): void {
     c: opt("surround") === "5.1" && track && track.ch !== "stereo" ? "6" : "2",
     hdr: flag(hdr),
     di: flag(opt("deint")),
+    // Firefox reads Matroska to its end before it plays other sound.
+    ...("mozHasAudio" in p.v && { opus: "1" }),
   });
   // Also while an earlier jump still loads.
   const paused = p.v.paused && !p.v.ended && p.v.hasAttribute("src");

@@ -93,4 +93,5 @@ export type Video = HTMLVideoElement & {
   audioTracks?: ArrayLike<ElementTrack>;
   webkitDecodedFrameCount?: number;
   webkitAudioDecodedByteCount?: number;
+  mozHasAudio?: boolean;
 };

@@ -199,7 +199,7 @@ export function listen(p: Player): void {
       if (waits++ < 59) again(500);
       return;
     }
-    if (v.webkitAudioDecodedByteCount !== 0) return;
+    if (v.webkitAudioDecodedByteCount !== 0 && v.mozHasAudio !== false) return;
     // A busy browser counts late.
     if (state === "hears") {
       state = "doubts";

@@ -151,6 +151,13 @@ function unbarred(raw: string): string {
   return parts.slice(0, end).join(" | ") + (year ? ` (${year})` : "");
 }
 
+/** A point that two signs of a word stand beside, as a space. One that begins or ends the name stays. */
+function spaced(point: string, at: number, name: string): string {
+  const last = name.length - 1;
+  const isWord = (i: number) => i >= 0 && i < last && name[i] !== "." && name[i + 1] !== ".";
+  return at > 0 && at < last && (isWord(at - 2) || isWord(at + 1)) ? " " : point;
+}
+
 /**
  * The name to show: title, year and marks, without the country, quality and language tags in front. Nothing is left of
  * a name that is all decoration ("|FR|").
@@ -163,9 +170,7 @@ export function cleanOnce(raw: string): string {
   // The first bar of "|FR-4K DV| Dune" is gone: now the rest reads like any other.
   if (name.includes("|") && /^\s*\|/.test(raw)) name = untagged(name);
   // Where no space stands, points are spaces, but not those of "S.W.A.T." and "Racing.com".
-  return /[\s/]|^[^.]+\.com$/i.test(name)
-    ? name
-    : name.replace(/(?<=[^.]{2})\.(?=.)|(?<=.)\.(?=[^.]{2})/g, " ");
+  return /[\s/]|^[^.]+\.com$/i.test(name) ? name : name.replace(/\./g, spaced);
 }
 
 /**

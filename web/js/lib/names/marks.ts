@@ -107,7 +107,7 @@ export function splitMarks(name: string): [start: string, marks: string] {
 }
 
 const ADULT =
-  /\b(?:adult(?:es?|s)?|xxx|porno?|eroti(?:ca?|que)|sex[ey]?|playboy|hustler|brazzers|x-?rated|nsfw)\b|(?<![a-z0-9])(?:18\s*\+|\+\s*18)(?![a-z0-9])/i;
+  /\b(?:adult(?:es?|s)?|xxx|porno?|eroti(?:ca?|que)|sex[ey]?|playboy|hustler|brazzers|x-?rated|nsfw)\b|(?:^|[^a-z0-9])(?:18\s*\+|\+\s*18)(?![a-z0-9])/i;
 
 /** True for a name or category of adult content. */
 export const isAdultName = remember(60_000, (text) => ADULT.test(plain(text)));
