@@ -36,6 +36,7 @@ import { cur, installProfiles, onSwitch, profiles, switchTo } from "./profiles";
 import { changeProfile, dropProfile, follow } from "./profiles/who";
 import {
   boxRestore,
+  endOffer,
   forgetHist,
   forgetLocalMarks,
   forgetPos,
@@ -799,6 +800,14 @@ test("a new television is offered to become what the old one was, once", async (
   await vi.waitUntil(() => google.boxes.length === 1);
   // An old television is asked nothing, and what leaves it can't be read by everybody.
   expect([opt("boxAsked"), depth(), google.boxes[0]!.text.slice(0, 3)]).toEqual([1, 1, "g1:"]);
+
+  at("sauvé", "b");
+  void setOpts({ inst: Date.now(), devId: "phone", boxAsked: 0, gboxAt: 0 });
+  await syncNow();
+  await vi.waitUntil(() => depth() === 2);
+  // A phone has brought a backup.
+  endOffer();
+  expect(depth()).toBe(1);
 
   for (const key of ["down", "ok"] as const) {
     at(`neuf ${key}`, "b");

@@ -9,6 +9,7 @@ export {
   boxCopies,
   boxRestore,
   driveCopies,
+  endOffer,
   newBoxOffer,
   restoreSnapshot,
   snapshots,

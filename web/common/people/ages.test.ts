@@ -22,23 +22,26 @@ async function webGet(address: string) {
   return { ok: true, status: 200, body: JSON.stringify({ results }) };
 }
 
+const tells = (releasedate: string) => async () => ({ releasedate });
+
 test.each([
-  ["1987-07-17", 16],
-  ["", 10],
-  // No such film: the provider is wrong.
-  ["1990", 10],
-])(
-  "a film without a year in its name is the one of the year that its provider tells: %j",
-  async (day, age) => {
-    vi.stubGlobal("appx", { webGet });
-    for (const name of ["addEventListener", "dispatchEvent"]) vi.stubGlobal(name, () => true);
-    Object.assign(S, { tmdb: "key" });
-    Object.assign(S.o, { kidsAge: 12 });
-    const c: CatalogItem = { id: `v${day}`, name: "Le Robot", type: "film", logo: "", group: "", tvg: "" };
-    fillCatalogue({ get: () => c, name: () => c.name } as Partial<Catalogue> as Catalogue);
-    const nobody = { plays: () => undefined, waits: async () => true, asks: async () => false };
-    const ages = agesFor({ ...nobody, child: () => true, info: async () => ({ releasedate: day }) });
-    expect([await ages.mayWatch(c), opt("ageC")[c.id]]).toEqual([age < 12, age]);
-    vi.unstubAllGlobals();
-  },
-);
+  ["of the year that its provider tells", tells("1987-07-17"), 16, 16],
+  ["told by its name alone where he tells none", tells(""), 10, 10],
+  ["told by it where he is wrong", tells("1990"), 10, 10],
+  ["told by it for now where he doesn't answer", async () => null, 10, undefined],
+  ["told by it for now where he keeps silent", () => new Promise<never>(() => {}), 10, undefined],
+])("a film without a year in its name is %s", async (how, info, age, remembered) => {
+  vi.useFakeTimers();
+  vi.stubGlobal("appx", { webGet });
+  for (const name of ["addEventListener", "dispatchEvent"]) vi.stubGlobal(name, () => true);
+  Object.assign(S, { tmdb: "key" });
+  Object.assign(S.o, { kidsAge: 12 });
+  const c: CatalogItem = { id: how, vid: 1, name: "Le Robot", type: "film", logo: "", group: "", tvg: "" };
+  fillCatalogue({ get: () => c, name: () => c.name } as Partial<Catalogue> as Catalogue);
+  const nobody = { plays: () => undefined, waits: async () => true, asks: async () => false };
+  const may = agesFor({ ...nobody, child: () => true, info }).mayWatch(c);
+  await vi.runAllTimersAsync();
+  expect([await may, opt("ageC")[c.id]]).toEqual([age < 12, remembered]);
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});

@@ -4,6 +4,7 @@ import { titleAge } from "../../js/lib/kids";
 import type { Row } from "../../js/lib/told";
 import { opt, S, setOpt } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";
+import { sleep } from "../../js/util";
 import { catalogue } from "../catalogue";
 import { aboutOf } from "../titles/about";
 import { hasKey } from "../titles/tmdb";
@@ -16,12 +17,24 @@ const isKnown = (c: CatalogItem): boolean => Object.hasOwn(opt("ageC"), c.id);
 /** Without a key that works only what is known already counts. */
 const ask: typeof getJson = (url) => (hasKey() ? getJson(url) : Promise.reject(new Error("no key")));
 
+/** A child waits no longer for what the provider tells of a title, ms. */
+const PATIENCE = 5000;
+
 /** The minimum age of a title, null when it has none. Nothing while nobody answers: that says nothing of the title. */
 async function ageOf(c: CatalogItem, info: Viewer["info"]): Promise<number | null | undefined> {
   const known = { ages: opt("ageC"), get: catalogue.get, name: catalogue.name };
-  const told = async () => (hasKey() ? (await aboutOf(c, () => info(c))).year : "");
+  /** False while only its provider could tell the film from others of its name, and hasn't. */
+  let isSure = true;
+  const told = async () => {
+    if (!hasKey()) return "";
+    let row: Row | null | undefined;
+    const about = aboutOf(c, async () => (row = await info(c)));
+    await Promise.race([about, sleep(PATIENCE)]);
+    isSure = !!row || !c.vid;
+    return row ? (await about).year : "";
+  };
   const age = await titleAge(c, known, ask, S.tmdb, told).catch(() => undefined);
-  if (age !== undefined && !isKnown(c)) void setOpt("ageC", { ...opt("ageC"), [c.id]: age });
+  if (age !== undefined && isSure && !isKnown(c)) void setOpt("ageC", { ...opt("ageC"), [c.id]: age });
   return age;
 }
 

@@ -228,7 +228,7 @@ export async function startApp({ quick, config }: Ahead): Promise<void> {
   // Without its dictionary the page goes on in French.
   await ready().catch(() => {});
   const narrow = () => document.body.classList.contains("narrow");
-  fitBar($("#top"), 5, narrow);
+  fitBar($("#top"), 6, narrow);
   initRows(document.body);
   hideBoot();
   perf.add("start", Math.round(performance.now() - waited));

@@ -10,7 +10,7 @@ const srcs = [{ id: "a", kind: "xt" as const, name: "", h: "http://tv.example", 
 beforeAll(async () => {
   await desktop();
   await document.fonts.ready;
-  fitBar($("#top"));
+  fitBar($("#top"), 6);
 });
 beforeEach(() => reset({ ch, srcs }));
 

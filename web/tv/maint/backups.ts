@@ -17,7 +17,7 @@ import { D, favs, opt, S, saveNow, setOpt } from "../data";
 import { mayDo, mayFiles, mayOpen } from "../profiles";
 import { recOk } from "../rec";
 import type { Table } from "../settingrows";
-import { revive } from "../sync";
+import { endOffer, revive } from "../sync";
 import { choose, confirm, toast } from "../ui";
 
 /** Backups offered, the newest first. */
@@ -65,6 +65,7 @@ async function planAgain(plans: readonly RecordingSchedule[]): Promise<void> {
  * leaves open, but for the profiles and the marks of what stands here: what the file lacks isn't removed elsewhere.
  */
 export async function takeBackup({ settings, deleted, cited }: Backup, said: string): Promise<void> {
+  endOffer();
   // What is here is told of by its ids, which a part of the catalogue doesn't know.
   if (D.quick) await D.loadFull?.();
   const { gProfiles, gProf, gProfEd, shared, gDated, gHidAt, gShwAt, gLm, gLi, ...own } = S.o;

@@ -39,8 +39,10 @@ async function sendBox(): Promise<void> {
 /** No source and no channel were here less than three days ago. */
 const isNewBox = (): boolean => !!opt("inst") && Math.abs(Date.now() - opt("inst")) < 3 * DAY;
 
-/** The viewer hasn't answered yet whether this television is to become another one. */
-let offering = false;
+/** While the viewer hasn't answered yet whether this television is to become another one. */
+let offering: AbortController | undefined;
+/** A backup has come meanwhile, which the other one would replace. */
+export const endOffer = (): void => offering?.abort();
 
 google.weekly = (text) => {
   const { bkPut: keep } = globalThis.gsync ?? {};
@@ -140,13 +142,13 @@ export async function boxRestore(id: string, fresh = false): Promise<boolean> {
 /** Offers a new television, once, to become what another one was. */
 export async function newBoxOffer(): Promise<void> {
   if (offering || opt("boxAsked")) return;
-  offering = true;
-  await offerBox().finally(() => {
-    offering = false;
+  offering = new AbortController();
+  await offerBox(offering.signal).finally(() => {
+    offering = undefined;
   });
 }
 
-async function offerBox(): Promise<void> {
+async function offerBox(signal: AbortSignal): Promise<void> {
   const copies = isNewBox() ? await boxCopies() : [];
   // It is offered once Google has told what there is.
   if (!copies) return;
@@ -155,8 +157,10 @@ async function offerBox(): Promise<void> {
   const [newest] = copies;
   if (!newest) return;
   await freeMoment();
+  if (signal.aborted) return;
   const text = `Une sauvegarde complète de votre box du ${longDay(new Date(String(newest.createdTime)))} est sur votre Google Drive : thèmes, réglages TV, profils, listes et sources. Cette TV peut la reprendre telle quelle.`;
-  if (!(await confirm("Reprendre les réglages d'une autre box ?", text, "Reprendre", "Non merci"))) return;
+  const title = "Reprendre les réglages d'une autre box ?";
+  if (!(await confirm(title, text, "Reprendre", "Non merci", false, signal))) return;
   const done = await boxRestore(String(newest.id), true);
   toast(done ? "Réglages repris : redémarrage…" : "Impossible de lire cette sauvegarde", done ? "ok" : "err");
 }

@@ -129,6 +129,7 @@ export const confirm = (
   yes = "Confirmer",
   no = "Annuler",
   danger = false,
+  signal?: AbortSignal,
 ): Promise<boolean | undefined> =>
   choose(
     title,
@@ -137,7 +138,7 @@ export const confirm = (
       { l: no, v: false, icon: "x" },
     ],
     undefined,
-    { text },
+    { text, ...(signal && { signal }) },
   );
 
 /** The first element, of `root` and all inside it, whose text is longer than its box. */
