@@ -111,6 +111,20 @@ test("where addresses tell nothing, an item is known by what only one of the old
   expect(finish(after).map((c) => c.id)).toEqual(["1", "n2", "n3", "n4", "5", "n6", "f2", "n8", "n9"]);
 });
 
+test("channels that are called as what they show tonight are known by their addresses", () => {
+  const at = (url: number, name: string, when: string) => item(`${when}${url}`, { name, url: `${url}` });
+  const list = (names: string, when: string) => [...names].map((name, i) => at(i, name, when));
+  const how = { mark: (c: CatalogItem) => c.name + c.url, names: [(c: CatalogItem) => c.name] };
+  const after = (...names: [string, string]) => {
+    const [before, now] = names.map((all, i) => list(all, "ab"[i]!));
+    return finish(mergeSteps(before!, now!, "a", 1, { ...how, stream: (c) => c.url! })).map((c) => c.id);
+  };
+  // "-" is none tonight, and wanders.
+  expect(after("ABC-E", "ABFGH")).toEqual(["a0", "a1", "a2", "a3", "a4"]);
+  expect(after("ABC-E", "AB-FG")).toEqual(["a0", "a1", "a2", "a3", "a4"]);
+  expect(after("ABCDE", "NABCDE")).toEqual(["b0", "a0", "a1", "a2", "a3", "a4"]);
+});
+
 test("removed sources are remembered for 30 days, ten at most", () => {
   let gone: RemovedSource[] = [];
   for (let i = 0; i < 12; i++)

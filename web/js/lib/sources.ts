@@ -169,37 +169,82 @@ export function* mergeSteps(
   if (!mark) return all();
   const went = before.filter((c) => !!c);
   let [came, gone] = yield* rejoin(news, went, mark, take);
-  const moved = came.length;
   const ago = new Set(former);
+  const called = names.at(-1);
+  if (stream && (!called || (yield* isLasting(came, gone, called, stream)))) {
+    const mineBefore = catalogue.filter((c) => sourceId(c) === id);
+    [came, gone] = yield* readdress(came, gone, [list, mineBefore], stream, take);
+  }
   for (const name of names) [came, gone] = yield* recall(came, gone, name, ago, take);
-  // Where most are known by their names alone, an address tells nothing: it may be another's by now.
-  const isStable = moved - came.length <= mine.length - moved;
-  const back = new Set<CatalogItem>();
-  const ofStream =
-    stream && isStable && came.length && gone.length
-      ? [
-          yield* alone(came, list, stream),
-          yield* alone(
-            gone,
-            catalogue.filter((c) => sourceId(c) === id),
-            stream,
-          ),
-        ]
-      : undefined;
   for (const c of came) {
     if (++n % 1000 === 0) yield;
-    const [now, old] = ofStream?.map((items) => items.get(stream!(c))) ?? [];
-    if (old && now) {
-      c.id = old.id;
-      back.add(old);
-    }
-    take(c, (now && old) ?? undefined);
+    take(c);
   }
   for (const c of lost ? gone : []) {
     if (++n % 1000 === 0) yield;
-    if (!back.has(c)) lost!(c);
+    lost!(c);
   }
   return all();
+}
+
+/**
+ * Whether a stream is what lasts: more of what came has a new name where something was than another place under its old
+ * name. So it is with channels that are called as what they show tonight. Many playlists number their entries anew.
+ */
+function* isLasting(
+  came: readonly CatalogItem[],
+  went: readonly CatalogItem[],
+  name: (c: CatalogItem) => string,
+  stream: (c: CatalogItem) => string,
+): Generator<void, boolean> {
+  if (!came.length || !went.length) return true;
+  const streams = new TextMap<true>([], went.length);
+  /** Streams by name; empty for several. */
+  const places = new TextMap<string>([], went.length);
+  let n = 0;
+  for (const c of went) {
+    if (++n % 1000 === 0) yield;
+    const [key, at] = [name(c), stream(c)];
+    streams.set(at, true);
+    places.set(key, places.has(key) ? "" : at);
+  }
+  let [renamed, moved] = [0, 0];
+  for (const c of came) {
+    if (++n % 1000 === 0) yield;
+    const [place, at] = [places.get(name(c)), stream(c)];
+    if (place === undefined) renamed += Number(streams.has(at));
+    else if (place && place !== at) moved++;
+  }
+  return moved <= renamed;
+}
+
+/**
+ * Tells `take` of what came and has the stream of one that went, where nobody else has it. `all` are the whole lists, now
+ * and before. Answers what is left of both.
+ */
+function* readdress(
+  came: CatalogItem[],
+  went: CatalogItem[],
+  all: readonly [now: readonly CatalogItem[], before: readonly CatalogItem[]],
+  stream: (c: CatalogItem) => string,
+  take: (c: CatalogItem, old?: CatalogItem) => void,
+): Generator<void, [came: CatalogItem[], went: CatalogItem[]]> {
+  if (!came.length || !went.length) return [came, went];
+  const [now, before] = [yield* alone(came, all[0], stream), yield* alone(went, all[1], stream)];
+  const left: CatalogItem[] = [];
+  const back = new Set<CatalogItem>();
+  let n = 0;
+  for (const c of came) {
+    if (++n % 1000 === 0) yield;
+    const key = stream(c);
+    const old = now.get(key) && before.get(key);
+    if (old) {
+      back.add(old);
+      c.id = old.id;
+      take(c, old);
+    } else left.push(c);
+  }
+  return [left, went.filter((c) => !back.has(c))];
 }
 
 /**
