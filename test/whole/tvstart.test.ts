@@ -18,8 +18,8 @@ const press = (...keys: string[]) => pressOn(page, ...keys);
 const open = () => page.goto(program.running.host.origin);
 
 declare global {
-  /** The text of the screen that was seen first. */
-  var seenFirst: string | undefined;
+  /** The rows of the screen that was seen first. */
+  var seenFirst: string[] | undefined;
 }
 
 test("a television that can't show the page says what to do", async () => {
@@ -77,11 +77,8 @@ test("the next start shows the last screen at once, and it stays what it is", as
   await page.addInitScript(() => {
     const look = () => {
       const rows = [...document.querySelectorAll("#snap #pg-home h3")];
-      globalThis.seenFirst ||= rows
-        .map((el) => el.textContent)
-        .filter((title) => title !== "Sport en direct")
-        .join(" | ");
-      if (!globalThis.seenFirst) requestAnimationFrame(look);
+      if (rows.length) globalThis.seenFirst = rows.map((el) => el.textContent);
+      else requestAnimationFrame(look);
     };
     requestAnimationFrame(look);
   });
@@ -91,6 +88,7 @@ test("the next start shows the last screen at once, and it stays what it is", as
   await page.waitForFunction(() => globalThis.seenFirst && !document.querySelector("#snap"));
   // As much of it as fits on the screen.
   const seen = await page.evaluate(() => globalThis.seenFirst!);
-  expect([seen.includes(" | "), before.startsWith(seen)]).toEqual([true, true]);
+  const lasting = seen.filter((title) => title !== "Sport en direct").join(" | ");
+  expect([seen.length > 1, before.startsWith(lasting)]).toEqual([true, true]);
   await expect.poll(screen).toBe(before);
 });
