@@ -441,7 +441,8 @@ test("what a list skipped while the machine slept is missing once", async () => 
   await once(server, "listening");
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/list.m3u8`;
   await start({ id: "skip", url, name: "skip", ms: 60 * 60_000 });
-  await grown("skip", 500_000);
+  // All three of the list are there.
+  await grown("skip", 599_999);
   advance(5 * 60_000);
   from = 300;
   await grown("skip", 1_100_000);
