@@ -233,7 +233,8 @@ test("scrollbars are pressed over all their width, and columns are no wider with
   };
   const edge = await right();
   await drag(edge - 1, 0, 200);
-  expect([await right(), await page.$eval("#groups", (el) => el.scrollTop > 0)]).toEqual([edge, true]);
+  await page.waitForFunction(() => document.querySelector("#groups")!.scrollTop);
+  expect(await right()).toBe(edge);
   await drag(edge + 4, 40, 0);
   expect(await right()).toBe(edge + 40);
 
@@ -241,6 +242,7 @@ test("scrollbars are pressed over all their width, and columns are no wider with
   await page.fill("#gq", "sport");
   await expect.poll(() => column("#groups")).toEqual({ width: categories.width, scrolls: false });
   await page.click("#bSet");
+  await page.waitForSelector("#setpane > section");
   const settings = await column("#setpane");
   await page.fill("#setq", "volume");
   await expect.poll(() => column("#setpane")).toEqual({ width: settings.width, scrolls: false });
