@@ -53,7 +53,7 @@ test("the guide file, the short guide and the channel agree, unless the account'
         /start="(\d{8})(\d\d)(\d\d)00 \+0100" stop="\d+ \+0100" channel="([^"]+)">\s*<title lang="fr">([^<]+)/g,
       ),
     ]
-      .filter((m) => m[4] === tvg && m[5] === title)
+      .filter((m) => m[4] === tvg && m[5]?.replaceAll("&amp;", "&") === title)
       .map(
         (m) => Date.parse(`${m[1]?.replace(/(....)(..)(..)/, "$1-$2-$3")}T${m[2]}:${m[3]}:00+01:00`) / 60_000,
       );
