@@ -27,6 +27,10 @@ const OTHERS = new Set(
   "ch srcs ks dead bad fl reports repIn syn cph rcm trc pph tid otit tart tlogo tst tcoll pop".split(" "),
 );
 
+/** All that may tell of the user's items, by its name in the state. */
+export const told = (): [field: string, v: unknown][] =>
+  Object.entries(S).filter(([field]) => !OTHERS.has(field));
+
 /** Tells of an item whether the records of any profile, on either face, cite it: by its id, its address or its key. */
 function citations(): (c: CatalogItem) => boolean {
   const ids = new TextMap<true>();
@@ -40,7 +44,7 @@ function citations(): (c: CatalogItem) => boolean {
         look(v[key]);
       }
   };
-  for (const [field, v] of Object.entries(S)) if (!OTHERS.has(field)) look(v);
+  for (const [, v] of told()) look(v);
   const textsOf = (of: (d: ReturnType<typeof records>[number]) => string[]) =>
     new TextMap(records().flatMap((d) => of(d).map((text) => [text, true] as const)));
   const begun = textsOf(({ pos = {} }) => Object.keys(pos));

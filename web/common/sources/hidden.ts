@@ -73,6 +73,10 @@ export function hiddenChanges(source: Source, server = "") {
       const [from, to] = [old.type ?? "live", c.type ?? "live"];
       const isThere = (old._og ?? old.group) === (c._og ?? c.group);
       if (from !== to && isThere) groups.set(`${from}|${old.group}`, { name: old.group, from, to });
+      if (old._k?.startsWith("N|")) {
+        c._k = old._k;
+        return;
+      }
       if (isEntry && c.url === old.url && c.name === old.name && c.tvg === old.tvg) {
         if (old._k !== undefined) c._k = old._k;
         return note(c);

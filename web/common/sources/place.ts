@@ -26,6 +26,7 @@ import {
 } from "../../js/store";
 import type { CatalogItem, Source, SourceKind } from "../../js/types/catalog";
 import { addressChanges } from "./begun";
+import { moves, naming } from "./byname";
 import { categoryChanges } from "./categories";
 import { type Cited, formerOf, namesIn, streamAt, withCited } from "./cited";
 import { deletedOf, hold, isSame, KEY, memory } from "./deleted";
@@ -181,6 +182,8 @@ export async function place(source: Source, list: CatalogItem[], shelf: Shelf): 
     // What is worked out of a catalogue leaves out what is hidden.
     await inTurns(hidden.part());
     hidden.apply();
+    const isNamed = isList(account) && stays && (source.byName || (await inTurns(moves(source, ch, items))));
+    if (isNamed) (await inTurns(naming(next(), [...former, ...ch], items)))();
     await inTurns(categories.apply(ch, items));
     const ready = await shelf.ready(items, () => [...S.srcs.filter((s) => s.id !== was), next()]);
     const same = (await memory()) === before;
@@ -188,12 +191,14 @@ export async function place(source: Source, list: CatalogItem[], shelf: Shelf): 
     if (!ready || !same || S.ch !== ch || shelf.trash !== trash) continue;
     // Names may have been given meanwhile. Once accepted, the source counts as loaded.
     const last = settled && settle(before, next(), taken, have(), stays || !!left);
-    const { was: accounts } = source;
+    const { was: accounts, byName } = source;
     source.id = id;
+    if (isNamed || byName) source.byName = isNamed;
     source.was = !stays ? undefined : twins?.length ? twins : earlier(source, before.owners.get(id));
     if (!shelf.accept()) {
       source.id = was;
       source.was = accounts;
+      if (isNamed || byName) source.byName = byName;
       return false;
     }
 

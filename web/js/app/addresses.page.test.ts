@@ -1,11 +1,13 @@
 import { beforeAll, expect, inject, test } from "vitest";
 import { desktop, reset } from "../../../test/desktop";
-import { hold } from "../../common/sources/deleted";
-import { nothingDeleted } from "../lib/deleted";
+import { hold, memory } from "../../common/sources/deleted";
+import { type Deleted, nothingDeleted } from "../lib/deleted";
 import { parseM3U } from "../lib/m3u";
-import { getPos, S } from "../store";
+import { getPos, S, type State } from "../store";
 import type { CatalogItem, Source } from "../types/catalog";
+import type { SyncTransport } from "../types/sync";
 import { itemKey, visible } from "./catalog";
+import type { Ctx } from "./ctx";
 import { importList } from "./loaders";
 import { refreshSource } from "./refresh";
 
@@ -13,12 +15,15 @@ import { refreshSource } from "./refresh";
 
 const { h, p } = inject("provider").account;
 
-beforeAll(desktop);
+let ctx: Ctx;
+beforeAll(async () => {
+  ctx = await desktop();
+});
 
 const marks = (c: CatalogItem) =>
   [
     S.fav.includes(c.id) && "liked",
-    S.lists[0]!.ids.includes(c.id) && "listed",
+    S.lists[0]?.ids.includes(c.id) && "listed",
     S.ren[c.id],
     !visible(c) && "hidden",
     S.lock.includes(c.group) && "locked",
@@ -49,13 +54,14 @@ test.each(["places", "pass", "passes", "places-editions", "pass-editions", "pass
       hg: [`film|${films.at(-1)!.group}`],
     });
     const before = marked();
-    const { hidK } = S;
+    const loads: number[] = [];
     for (let load = 2; load < 5; load++) {
       expect(await refreshSource()).toBe(true);
       expect(marked(), `load ${load}`).toEqual(before);
+      loads.push(S.hidK.length);
     }
-    // Nothing was added that would grow with each load.
-    expect(S.hidK).toEqual(hidK);
+    // Once addresses are seen not to last, each has a key by its name too. Nothing grows with each load.
+    expect(loads).toEqual([6, 6, 6]);
   },
 );
 
@@ -73,3 +79,65 @@ test("what is hidden and leaves for a while hides nothing that comes to its plac
   S.hidK = [itemKey(S.ch[1]!)];
   expect([await hidden("ACDE"), await hidden("ABCDE"), await hidden("AFBCDE")]).toEqual([[], ["B"], ["B"]]);
 });
+
+test.each(["places", "pass", "passes", "places-editions", "pass-editions"])(
+  "two devices of an account agree on a playlist's entries when it has %s, whenever each loads it",
+  async (words) => {
+    const url = `${h}/get.php?username=demo-s120-two-${words}&password=${p}`;
+    const homes = new Map<string, { state: State; deleted: Deleted }>();
+    let here = "";
+    let [text, writes] = ["", 0];
+    const account: SyncTransport = {
+      id: "gdrive",
+      read: async () => text,
+      async write(next) {
+        [text, writes] = [next, writes + 1];
+        return true;
+      },
+    };
+    const sync = () => ctx.Sync.syncWith(account, true);
+    /** Goes to a device, which loads the playlist when it is new or `loads`, and tells what it shows after a run. */
+    const at = async (device: string, loads = false) => {
+      homes.set(here, { state: { ...S }, deleted: await memory() });
+      here = device;
+      const home = homes.get(device);
+      reset(home?.state ?? { cloud: { email: "zoe@example.com", rt: "", noDrive: false } });
+      hold(home?.deleted ?? nothingDeleted());
+      if (!home) S.srcs = [{ id: "a", kind: "m3u", name: "", at: 0, on: true, url }];
+      if (!home || loads) await refreshSource();
+      await sync();
+      return marked();
+    };
+    /** Says something of four neighbours without a guide id, and nothing of all others. */
+    const mark = async (from: number) => {
+      const [liked, listed, named, hidden] = S.ch.filter((c) => c.type === "film").slice(from);
+      S.lists = [];
+      for (const id of [...S.fav, liked!.id]) ctx.toggleFav(id);
+      S.lists = [{ id: "l", name: "Soir", ids: [listed!.id] }];
+      Object.assign(S, { ren: { [named!.id]: "La mienne" }, hidK: [itemKey(hidden!)] });
+      await sync();
+      return marked();
+    };
+    await at("one");
+    await at("one", true);
+    for (const [marks, other] of [
+      ["one", "two"],
+      ["two", "one"],
+    ] as const) {
+      await at(marks);
+      const said = await mark(marks === "one" ? 1 : 4);
+      expect(said).toHaveLength(4);
+      for (const [device, loads] of [
+        [other, false],
+        [marks, true],
+        [other, false],
+        [other, true],
+        [marks, false],
+      ] as const)
+        expect(await at(device, loads), `${device} ${loads}`).toEqual(said);
+    }
+    const before = writes;
+    for (const device of ["one", "two", "one"]) await at(device);
+    expect(writes).toBe(before);
+  },
+);

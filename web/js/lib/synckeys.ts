@@ -94,6 +94,8 @@ export interface KeyIndex {
    * are, and the key that they would have `now`.
    */
   readonly renamed: ReadonlyMap<PortableKey, { place: Place; now: PortableKey }>;
+  /** What devices tell each other of the playlists here, in the way of renamed channels. */
+  readonly lists?: Readonly<Record<string, string>>;
 }
 
 type SourceOf = (c: CatalogItem) => Pick<Source, "kind" | "h"> | null | undefined;
@@ -234,7 +236,7 @@ function keyAt(mark: string, form: Form): number {
 type Held = number | readonly [value: string | number, at: number, ...unknown[]];
 
 /** Whether a mark was made after another. Of two with one date every device takes the greater value. */
-function isAfter(a: Held, b: Held): boolean {
+export function isAfter(a: Held, b: Held): boolean {
   // A damaged document may hold anything.
   const read = (mark: Held) => (Array.isArray(mark) ? mark : [0, mark]) as readonly [string | number, number];
   const [[x, at], [y, since]] = [read(a), read(b)];
@@ -546,5 +548,6 @@ export function withKeys<D extends ProfileData | null | undefined>(d: D, idx?: K
   if (d.histDel) out.histDel = marksBy(d.histDel, (id) => idx.k(id) || id);
   const isCited = citing(out);
   for (const [key, { place }] of idx.renamed) if (isCited(key)) ks[`@${place}`] = `@${key}`;
+  Object.assign(ks, idx.lists);
   return out as D;
 }

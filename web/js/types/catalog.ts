@@ -116,6 +116,8 @@ export interface Source {
   tz?: string;
   /** Guide addresses of the source's own. */
   epg?: string[];
+  /** The addresses in this playlist are others with each load: between devices its entries go by their names. */
+  byName?: boolean;
   /** Names of the accounts under which it was the same subscription: what was watched is noted with their addresses. */
   was?: string[];
 }

@@ -28,6 +28,7 @@ import type {
   SyncTransport,
 } from "../../../js/types/sync";
 import { debounce, sleep } from "../../../js/util";
+import { heedLists } from "../../sources";
 import { readAway } from "../syncdoc.client";
 import { mended, trueNow } from "../truetime";
 import { type Device, devicesFor, findsFor, reachable, relayed } from "./others";
@@ -430,6 +431,8 @@ async function exchange(place: SyncTransport, by = terms(place)): Promise<SyncOu
   const { doc, accepted } = known;
   const at = dateOf(mended(doc).at);
   if (accepted && at !== opt("syncAt")) void setOpt("syncAt", at);
+  if (accepted) await heedLists(accepted);
+  if (!stands()) return anew();
   // An empty account gives nothing back: what is here stays, and counts as new.
   if (!accepted && isPulling()) void setOpt("syncPull", 0);
   const isPull = isPulling();
@@ -451,6 +454,8 @@ async function exchange(place: SyncTransport, by = terms(place)): Promise<SyncOu
     return stands() ? { ok: !!doc.v, changed } : anew();
   }
 
+  // Its playlists may have come just now.
+  if (accepted) await heedLists(accepted);
   await dateAll();
   const news = new Set<Change | "parked">();
   if (accepted && (isPull || !isSame(known.records, records())))

@@ -4,6 +4,7 @@ import { indexing, type KeyIndex } from "../../../js/lib/synckeys";
 import { inTurns } from "../../../js/pacing";
 import { srcOf } from "../../../js/store";
 import type { CatalogItem } from "../../../js/types/catalog";
+import { listsIn, renamings } from "../../sources";
 
 /** Something made of the catalogue for a run, and kept until another catalogue takes its place. */
 export interface Keeper<T> {
@@ -18,23 +19,30 @@ export interface Keeper<T> {
 
 export function keeper<T>(isNow: (held: T) => boolean, make: () => Generator<void, T>): Keeper<T> {
   let held: T | undefined;
+  /** By which keys its items went. */
+  let by = 0;
   let making: Promise<void> | undefined;
-  const isReady = () => held !== undefined && isNow(held);
+  const isReady = () => held !== undefined && by === renamings() && isNow(held);
+  const hold = (made: T, keys = renamings()): T => {
+    by = keys;
+    return (held = made);
+  };
   return {
     isReady,
     async ready() {
       while (!isReady()) {
+        const keys = renamings();
         making ??= inTurns(make()).then((made) => {
-          held = made;
+          hold(made, keys);
           making = undefined;
         });
         await making;
       }
     },
     renew() {
-      if (!isReady()) held = finish(make());
+      if (!isReady()) hold(finish(make()));
     },
-    now: () => (held ??= finish(make())),
+    now: () => held ?? hold(finish(make())),
   };
 }
 
@@ -43,7 +51,7 @@ export function* indexed(
   items: readonly CatalogItem[],
   nameOf: (c: CatalogItem) => string,
 ): Generator<void, { idx: KeyIndex; groups: Set<string> }> {
-  const idx = yield* indexing(items, srcOf);
+  const idx = { ...(yield* indexing(items, srcOf)), lists: yield* listsIn(items) };
   const groups = new Set<string>();
   let last: string | undefined;
   let n = 0;
