@@ -13,15 +13,16 @@ import { told } from "./cited";
 /*
  * Between devices a playlist's entry goes by its guide id, or else by its address. Many playlists have other addresses with
  * each load. Once any device of an account sees that, the entries go by what they are called on all of them: their key is
- * "N|", a hash of the playlist, "|" and one of the name. A device that was there before has its records follow, once.
+ * "W|", a hash of the playlist, "|" and one of the name. A device that was there before has its records follow, once. Of
+ * two marks with one date the greater one holds: "W" comes after the "U" of addresses.
  */
 
 const isPlaylist = (source: Source): boolean => isList(accountOf(source));
 
 /** How the keys of a playlist's entries begin: what was said of one provider's "TF1" isn't meant for another's. */
 function startsOf(source: Source): (c: CatalogItem) => string {
-  const start = source.url && `N|${hash(accountOf(source))}|`;
-  return ({ url }) => start || `N|${hash(hostName(url))}|`;
+  const start = source.url && `W|${hash(accountOf(source))}|`;
+  return ({ url }) => start || `W|${hash(hostName(url))}|`;
 }
 
 // Whether addresses last
@@ -68,7 +69,7 @@ export function* moves(
 /** Where the key of a playlist's entry begins in a text of the records; -1 in all others. */
 function keyAt(text: string): number {
   const at = text.startsWith("C|") ? 2 : text.startsWith("~") ? 1 : text.indexOf(SEP) + 1;
-  return text.startsWith("U|", at) || text.startsWith("N|", at) ? at : -1;
+  return text.startsWith("U|", at) || text.startsWith("W|", at) ? at : -1;
 }
 
 type Rename = (key: PortableKey) => PortableKey;

@@ -73,7 +73,7 @@ export function hiddenChanges(source: Source, server = "") {
       const [from, to] = [old.type ?? "live", c.type ?? "live"];
       const isThere = (old._og ?? old.group) === (c._og ?? c.group);
       if (from !== to && isThere) groups.set(`${from}|${old.group}`, { name: old.group, from, to });
-      if (old._k?.startsWith("N|")) {
+      if (old._k?.startsWith("W|")) {
         c._k = old._k;
         return;
       }

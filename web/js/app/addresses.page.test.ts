@@ -3,7 +3,7 @@ import { desktop, reset } from "../../../test/desktop";
 import { hold, memory } from "../../common/sources/deleted";
 import { type Deleted, nothingDeleted } from "../lib/deleted";
 import { parseM3U } from "../lib/m3u";
-import { getPos, S, type State } from "../store";
+import { getPos, S, type State, setOpt } from "../store";
 import type { CatalogItem, Source } from "../types/catalog";
 import type { SyncTransport } from "../types/sync";
 import { itemKey, visible } from "./catalog";
@@ -24,6 +24,7 @@ const marks = (c: CatalogItem) =>
   [
     S.fav.includes(c.id) && "liked",
     S.lists[0]?.ids.includes(c.id) && "listed",
+    S.o.famIds?.includes(c.id) && "family's",
     S.ren[c.id],
     !visible(c) && "hidden",
     S.lock.includes(c.group) && "locked",
@@ -115,11 +116,11 @@ test.each(["places", "pass", "passes", "places-editions", "pass-editions"])(
       for (const id of [...S.fav, liked!.id]) ctx.toggleFav(id);
       S.lists = [{ id: "l", name: "Soir", ids: [listed!.id] }];
       Object.assign(S, { ren: { [named!.id]: "La mienne" }, hidK: [itemKey(hidden!)] });
+      void setOpt("famIds", [named!.id]);
       await sync();
       return marked();
     };
     await at("one");
-    await at("one", true);
     for (const [marks, other] of [
       ["one", "two"],
       ["two", "one"],
@@ -127,6 +128,9 @@ test.each(["places", "pass", "passes", "places-editions", "pass-editions"])(
       await at(marks);
       const said = await mark(marks === "one" ? 1 : 4);
       expect(said).toHaveLength(4);
+      // The second to have the playlist is the first to see that addresses don't last, and tells the other one.
+      await at(other);
+      await at(marks);
       for (const [device, loads] of [
         [other, false],
         [marks, true],
