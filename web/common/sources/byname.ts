@@ -1,28 +1,105 @@
-import { accountOf, isList, streamOf } from "../../js/lib/deleted";
+import { accountOf, isList, streamOf, whereOf } from "../../js/lib/deleted";
 import { hash, mix, wideHash } from "../../js/lib/hash";
 import { isLive } from "../../js/lib/itemrules";
 import { bare, isBag } from "../../js/lib/objects";
 import { hostName, itemKey, sourceId } from "../../js/lib/sources";
-import { isAfter, placesIn, SEP } from "../../js/lib/synckeys";
-import { inTurns } from "../../js/pacing";
+import { isAfter, keyStart, placesIn } from "../../js/lib/synckeys";
+import { TextMap } from "../../js/lib/textmap";
+import { inSlices, inTurns } from "../../js/pacing";
 import { S, save, saveCh } from "../../js/store";
-import type { CatalogItem, ItemId, Source } from "../../js/types/catalog";
+import type { CatalogItem, Source } from "../../js/types/catalog";
 import type { PortableKey, Profiles } from "../../js/types/sync";
-import { told } from "./cited";
+import { userRecords } from "./cited";
+import { records } from "./hidden";
 
 /*
  * Between devices a playlist's entry goes by its guide id, or else by its address. Many playlists have other addresses with
  * each load. Once any device of an account sees that, the entries go by what they are called on all of them: their key is
- * "W|", a hash of the playlist, "|" and one of the name. A device that was there before has its records follow, once. Of
- * two marks with one date the greater one holds: "W" comes after the "U" of addresses.
+ * "W|", a hash of the account, "|" and one of the name. Records that knew them by addresses follow, once. Of two marks with
+ * one date the greater one holds: "W" comes after the "U" of addresses.
  */
 
 const isPlaylist = (source: Source): boolean => isList(accountOf(source));
 
 /** How the keys of a playlist's entries begin: what was said of one provider's "TF1" isn't meant for another's. */
-function startsOf(source: Source): (c: CatalogItem) => string {
-  const start = source.url && `W|${hash(accountOf(source))}|`;
-  return ({ url }) => start || `W|${hash(hostName(url))}|`;
+function startOf(source: Source, { url }: CatalogItem): string {
+  const { host, user } = whereOf(accountOf(source));
+  return `W|${hash(`${host || hostName(url)}\n${user}`)}|`;
+}
+
+/** Tells what entries are called. Many categories say how much is in them. */
+function callers(): (c: CatalogItem) => number {
+  const categories = new Map<string, string>();
+  return ({ type, group, _og = group, name }) => {
+    let category = categories.get(_og);
+    if (category === undefined) categories.set(_og, (category = _og.replace(/\d+/g, "")));
+    return wideHash(`${type ?? "live"}\n${category}\n${name}`);
+  };
+}
+
+type Keyed = [c: CatalogItem, key: PortableKey];
+
+/**
+ * Works out such keys for the entries of a playlist that go by their addresses. Of those that are called the same, each has a
+ * number, but what is listed twice, at one address, has one key.
+ */
+function* keysFor(source: Source, items: readonly CatalogItem[]): Generator<void, Keyed[]> {
+  const nameOf = callers();
+  const open: CatalogItem[] = [];
+  const counts = new Map<number, number>();
+  let start = "";
+  let n = 0;
+  for (const c of items) {
+    if (++n % 1000 === 0) yield;
+    if (sourceId(c) !== source.id) continue;
+    const key = itemKey(c, [source]);
+    if (key.startsWith("U|")) open.push(c);
+    else if (key.startsWith("W|")) {
+      const [name, count] = key
+        .slice(key.indexOf("|", 2) + 1)
+        .split(".")
+        .map(Number);
+      counts.set(name!, Math.max(counts.get(name!) ?? 0, count ?? 1));
+    }
+  }
+  const places = new Map<number, PortableKey>();
+  const all: Keyed[] = [];
+  for (const c of open) {
+    if (++n % 1000 === 0) yield;
+    const place = wideHash(`${c.url}\n${c.name}`);
+    let key = places.get(place);
+    if (!key) {
+      if (!start || !source.url) start = startOf(source, c);
+      const name = nameOf(c);
+      const count = (counts.get(name) ?? 0) + 1;
+      counts.set(name, count);
+      key = start + name + (count > 1 ? `.${count}` : "");
+      places.set(place, key);
+    }
+    all.push([c, key]);
+  }
+  return all;
+}
+
+/** Gives entries of a playlist such keys that no record knows yet. */
+export function* nameEntries(source: Source, items: readonly CatalogItem[]): Generator<void, void> {
+  for (const [c, key] of yield* keysFor(source, items)) c._k = key;
+}
+
+/** The same, or the other way round, as the records of a backup have it that `source` came with. */
+export function* keyedAsIn(source: Source, items: readonly CatalogItem[]): Generator<void, void> {
+  if (source.byName) return yield* nameEntries(source, items);
+  for (const c of items) if (c._k?.startsWith("W|")) c._k = undefined;
+}
+
+/** Whether the records know the entries of a playlist by names that is loaded for the first time: it was here before. */
+export function isKnownByNames(source: Source, [first]: readonly CatalogItem[]): boolean {
+  const start = first && startOf(source, first);
+  const keys = [
+    ...Object.values(S.ks ?? {}),
+    ...records().flatMap((d) => [...(d.hidK ?? []), ...(d.tvHidK ?? [])]),
+  ];
+  return !!start && keys.some((key) => key.startsWith(start));
 }
 
 // Whether addresses last
@@ -49,136 +126,103 @@ function* sampled(source: Source, items: readonly CatalogItem[]): Generator<void
   return sample;
 }
 
-/** Whether more than a few entries are elsewhere: every list has some that move. */
-function isOther(a: Sample, b: Sample): boolean {
-  const both = [...a].filter(([name, at]) => at && b.get(name));
-  return both.filter(([name, at]) => b.get(name) !== at).length > both.length / 4;
+/**
+ * Whether more than a few entries are elsewhere: every list has some that move. Where most names are new, addresses are what
+ * lasts: such channels are called as what they show tonight.
+ */
+function haveMoved(now: Sample, before: Sample): boolean {
+  const both = [...now].filter(([name, at]) => at && before.get(name));
+  const moved = both.filter(([name, at]) => before.get(name) !== at);
+  return both.length > now.size / 2 && moved.length > both.length / 4;
 }
 
 /** Whether a playlist's entries have other addresses than before. */
 export function* moves(
   source: Source,
-  before: readonly CatalogItem[],
   items: readonly CatalogItem[],
+  before: readonly CatalogItem[],
 ): Generator<void, boolean> {
-  return isPlaylist(source) && isOther(yield* sampled(source, before), yield* sampled(source, items));
+  return isPlaylist(source) && haveMoved(yield* sampled(source, items), yield* sampled(source, before));
 }
 
-// Keys in the records
-
-/** Where the key of a playlist's entry begins in a text of the records; -1 in all others. */
-function keyAt(text: string): number {
-  const at = text.startsWith("C|") ? 2 : text.startsWith("~") ? 1 : text.indexOf(SEP) + 1;
-  return text.startsWith("U|", at) || text.startsWith("W|", at) ? at : -1;
-}
+// From addresses to names
 
 type Rename = (key: PortableKey) => PortableKey;
 
-/**
- * Records with other keys for entries. What stands under a key, or is listed by it, stays there too: the catalogue is
- * written later than the records, and may not be.
- */
+/** Records with other keys for the entries that go by their addresses. */
 function renamed(v: unknown, to: Rename): unknown {
   if (typeof v === "string") {
-    const at = keyAt(v);
-    return at < 0 ? v : v.slice(0, at) + to(v.slice(at));
+    const at = keyStart(v);
+    return v.startsWith("U|", at) ? v.slice(0, at) + to(v.slice(at)) : v;
   }
   if (Array.isArray(v)) {
-    const next = v.flatMap((one) => {
-      const now = renamed(one, to);
-      return now !== one && keyAt(String(one)) === 0 ? [one, now] : [now];
-    });
-    return next.some((one, i) => one !== v[i]) ? next : v;
+    const next = v.map((one) => renamed(one, to));
+    if (next.every((one, i) => one === v[i])) return v;
+    // Of two values without a date, that of the account would hold.
+    return Array.isArray(v[0]) && typeof v[1] === "number" ? [next[0], v[1] + 1] : [...new Set(next)];
   }
   if (!isBag(v)) return v;
-  let out = v;
+  const moved: [from: string, to: string, value: unknown][] = [];
   for (const mark in v) {
-    const now = renamed(v[mark], to);
-    const also = String(renamed(mark, to));
-    if (now === v[mark] && also === mark) continue;
-    if (out === v) out = bare(v);
-    out[mark] = now;
-    if (also !== mark && (!(also in v) || isAfter(now as number, v[also] as number))) out[also] = now;
+    const [name, value] = [renamed(mark, to) as string, renamed(v[mark], to)];
+    if (name !== mark || value !== v[mark]) moved.push([mark, name, value]);
   }
+  if (!moved.length) return v;
+  const out = bare(v);
+  for (const [mark] of moved) delete out[mark];
+  for (const [, name, value] of moved)
+    if (!(name in out) || isAfter(value as number, out[name] as number)) out[name] = value;
   return out;
 }
 
-function renameAll(to: Rename): void {
-  for (const [field, v] of told()) {
-    const next = renamed(v, to);
+/** Entries that the records know, and in the same places what has become of them. */
+export interface Known {
+  olds: readonly CatalogItem[];
+  news: readonly CatalogItem[];
+}
+
+/**
+ * Has the entries of a playlist go by their names from now on, and the records follow. `gone` are those that may come back.
+ * False when another catalogue came in between.
+ */
+export async function goByNames(
+  source: Source,
+  gone: readonly CatalogItem[],
+  { olds, news }: Known = { olds: S.ch, news: S.ch },
+): Promise<boolean> {
+  const { ch } = S;
+  const keys = await inTurns(keysFor(source, [...ch, ...gone]));
+  const now = new TextMap<CatalogItem>([], olds.length);
+  const note = (old: CatalogItem, c: CatalogItem) => {
+    const key = sourceId(old) === source.id ? itemKey(old, [source]) : "";
+    if (key.startsWith("U|")) now.set(key, c);
+  };
+  await inSlices(gone, (c) => note(c, c));
+  let i = 0;
+  await inSlices(olds, (old) => note(old, news[i++]!));
+  if (S.ch !== ch || !S.srcs.includes(source)) return false;
+  for (const [c, key] of keys) c._k = key;
+  for (const [field, v] of userRecords()) {
+    const next = renamed(v, (key) => now.get(key)?._k ?? key);
     if (next === v) continue;
     if (field === "o") Object.assign(S.o, next);
     else Object.assign(S, { [field]: next });
   }
+  source.byName = true;
+  turns++;
+  saveCh();
+  save();
+  return true;
 }
 
-/** Tells what entries are called. Many categories say how much is in them. */
-function callers(): (c: CatalogItem) => number {
-  const categories = new Map<string, string>();
-  return ({ type, group, _og = group, name }) => {
-    let category = categories.get(_og);
-    if (category === undefined) categories.set(_og, (category = _og.replace(/\d+/g, "")));
-    return wideHash(`${type ?? "live"}\n${category}\n${name}`);
-  };
-}
-
-/**
- * Works out by what keys the `items` of a playlist go whose addresses don't last; who has such a key keeps it. What it ends
- * with gives them these, and has the records follow for those that were there `before`.
- */
-export function* naming(
-  source: Source,
-  before: readonly CatalogItem[],
-  items: readonly CatalogItem[],
-): Generator<void, () => void> {
-  const marks = new Set<PortableKey>();
-  renameAll((key) => {
-    marks.add(key);
-    return key;
-  });
-  let n = 0;
-  /** Keys that the records have for entries, by their ids. */
-  const former = new Map<ItemId, PortableKey>();
-  for (const c of marks.size ? before : []) {
-    if (++n % 1000 === 0) yield;
-    if (sourceId(c) !== source.id) continue;
-    const key = itemKey(c, [source]);
-    if (marks.has(key)) former.set(c.id, key);
-  }
-  const [startOf, nameOf] = [startsOf(source), callers()];
-  const cited: CatalogItem[] = [];
-  const open: CatalogItem[] = [];
-  /** How many are called the same: each has a number. */
-  const counts = new Map<number, number>();
-  for (const c of items) {
-    if (++n % 1000 === 0) yield;
-    if (sourceId(c) !== source.id) continue;
-    if (former.has(c.id)) cited.push(c);
-    const key = itemKey(c, [source]);
-    if (key.startsWith(startOf(c))) {
-      const [name, count] = key.slice(startOf(c).length).split(".").map(Number);
-      counts.set(name!, Math.max(counts.get(name!) ?? 0, count ?? 1));
-    } else if (keyAt(key) === 0) open.push(c);
-  }
-  const keys: PortableKey[] = [];
-  for (const c of open) {
-    if (++n % 1000 === 0) yield;
-    const name = nameOf(c);
-    const count = (counts.get(name) ?? 0) + 1;
-    counts.set(name, count);
-    keys.push(startOf(c) + name + (count > 1 ? `.${count}` : ""));
-  }
-  return () => {
-    for (const [i, c] of open.entries()) c._k = keys[i]!;
-    const now = new Map(cited.map((c) => [former.get(c.id)!, c._k!]));
-    if ([...now].some(([was, is]) => was !== is)) renameAll((key) => now.get(key) ?? key);
-  };
-}
+let turns = 0;
+/** Another number whenever items got other keys where they stand. */
+export const renamings = (): number => turns;
 
 // Among devices
 
 /**
- * What this device tells others of its playlists, in the way of renamed channels: that names tell, or where some entries
+ * What this device tells others of its playlists, as "@" lines in a record's `ks`: that names tell, or where some entries
  * are. By that, who has just got the playlist knows whether addresses last.
  */
 export function* listsIn(items: readonly CatalogItem[]): Generator<void, Record<string, string>> {
@@ -186,40 +230,41 @@ export function* listsIn(items: readonly CatalogItem[]): Generator<void, Record<
   for (const source of S.srcs.filter(isPlaylist)) {
     const one = items.find((c) => sourceId(c) === source.id);
     if (!one) continue;
-    const start = startsOf(source)(one);
+    const start = startOf(source, one);
     if (source.byName) out[`@${start}`] = "@";
-    else
-      out[`@at|${start}`] =
-        `@${Array.from(yield* sampled(source, items), ([name, at]) => `${name}:${at}`).join()}`;
+    else {
+      const pairs = Array.from(yield* sampled(source, items), ([name, at]) => `${name}:${at}`);
+      out[`@at|${start}`] = `@${pairs.join()}`;
+    }
   }
   return out;
 }
 
-const sampleIn = (text: string): Sample =>
+const sampleIn = (text = ""): Sample =>
   new Map(Array.from(text.matchAll(/(\d+):(\w+)/g), ([, name, at]) => [Number(name), at!]));
 
-let turns = 0;
-/** Another number whenever items got other keys where they stand. */
-export const renamings = (): number => turns;
-
-/** Has the entries of playlists go by their names here too, once the account tells that addresses don't last. */
-export async function heedLists({ data }: Profiles): Promise<void> {
+/**
+ * Has the entries of playlists go by their names here too, once the account tells that addresses don't last; true when any
+ * do so now. The `trash` may give some back.
+ */
+export async function heedLists({ data }: Profiles, trash: readonly CatalogItem[] = []): Promise<boolean> {
   const theirs = new Map(Object.values(data).flatMap(placesIn));
-  for (const source of S.srcs) {
-    while (!source.byName && isPlaylist(source) && S.srcs.includes(source)) {
-      const { ch } = S;
-      const one = ch.find((c) => sourceId(c) === source.id);
-      const start = one && startsOf(source)(one);
-      const sample = sampleIn(theirs.get(`@at|${start}`) ?? "");
-      const isTold = theirs.has(`@${start}`);
-      if (!isTold && !(sample.size && isOther(sample, await inTurns(sampled(source, ch))))) break;
-      const name = await inTurns(naming(source, ch, ch));
-      if (S.ch !== ch) continue;
-      name();
-      source.byName = true;
-      turns++;
-      saveCh();
-      save();
+  const before = turns;
+  for (const source of S.srcs.filter(isPlaylist)) {
+    while (S.srcs.includes(source)) {
+      const one = S.ch.find((c) => sourceId(c) === source.id && !(c.tvg && isLive(c)));
+      if (!one || !itemKey(one, [source]).startsWith("U|")) break;
+      if (source.byName) {
+        // The page was closed before the catalogue was written.
+        await inTurns(nameEntries(source, S.ch));
+        turns++;
+        break;
+      }
+      const start = startOf(source, one);
+      const sample = sampleIn(theirs.get(`@at|${start}`));
+      if (!theirs.has(`@${start}`) && !haveMoved(await inTurns(sampled(source, S.ch)), sample)) break;
+      await goByNames(source, trash);
     }
   }
+  return turns !== before;
 }

@@ -27,8 +27,8 @@ const OTHERS = new Set(
   "ch srcs ks dead bad fl reports repIn syn cph rcm trc pph tid otit tart tlogo tst tcoll pop".split(" "),
 );
 
-/** All that may tell of the user's items, by its name in the state. */
-export const told = (): [field: string, v: unknown][] =>
+/** All in the state that may tell of the user's items, by its name there. */
+export const userRecords = (): [field: string, v: unknown][] =>
   Object.entries(S).filter(([field]) => !OTHERS.has(field));
 
 /** Tells of an item whether the records of any profile, on either face, cite it: by its id, its address or its key. */
@@ -44,7 +44,7 @@ function citations(): (c: CatalogItem) => boolean {
         look(v[key]);
       }
   };
-  for (const [, v] of told()) look(v);
+  for (const [, v] of userRecords()) look(v);
   const textsOf = (of: (d: ReturnType<typeof records>[number]) => string[]) =>
     new TextMap(records().flatMap((d) => of(d).map((text) => [text, true] as const)));
   const begun = textsOf(({ pos = {} }) => Object.keys(pos));

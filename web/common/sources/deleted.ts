@@ -27,6 +27,7 @@ import {
 import type { CatalogItem, ItemId, Source } from "../../js/types/catalog";
 import { sleep } from "../../js/util";
 import { addressChanges } from "./begun";
+import { keyedAsIn } from "./byname";
 import { type Cited, citedText, formerOf, joined, namesIn, readCited, streamAt, withCited } from "./cited";
 import { hiddenChanges } from "./hidden";
 
@@ -152,15 +153,16 @@ export async function forgetDeleted(): Promise<Deleted> {
 async function reunite(all: readonly CatalogItem[], cited: Cited): Promise<void> {
   for (const source of S.srcs) {
     const former = formerOf(cited, source);
-    const items = former.length ? all.filter((c) => sourceId(c) === source.id) : [];
-    if (!items.length) continue;
+    const items = all.filter((c) => sourceId(c) === source.id);
+    await inTurns(keyedAsIn(source, items));
+    if (!former.length || !items.length) continue;
     const [hidden, begun] = [hiddenChanges(source), addressChanges()];
     const again = (c: CatalogItem, old: CatalogItem) => {
       hidden.see(c, old);
       begun.see(c, old);
     };
     const mark = (c: CatalogItem) => entryOf(c);
-    const how = { former, again, mark, names: namesIn(source), stream: streamAt(source) };
+    const how = { former, again, anew: hidden.meet, mark, names: namesIn(source), stream: streamAt(source) };
     await inTurns(mergeSteps([], items, source.id, Date.now(), how));
     await inTurns(hidden.part());
     hidden.apply();

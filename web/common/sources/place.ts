@@ -26,7 +26,7 @@ import {
 } from "../../js/store";
 import type { CatalogItem, Source, SourceKind } from "../../js/types/catalog";
 import { addressChanges } from "./begun";
-import { moves, naming } from "./byname";
+import { goByNames, isKnownByNames, moves, nameEntries } from "./byname";
 import { categoryChanges } from "./categories";
 import { type Cited, formerOf, namesIn, streamAt, withCited } from "./cited";
 import { deletedOf, hold, isSame, KEY, memory } from "./deleted";
@@ -155,6 +155,10 @@ export async function place(source: Source, list: CatalogItem[], shelf: Shelf): 
     const former = formerOf(cited, next());
     const isFormer = new Set(former);
     const lost: CatalogItem[] = [];
+    const { byName } = source;
+    const isNamed = isList(account) && stays && (byName || (isFirst && isKnownByNames(source, list)));
+    const olds: CatalogItem[] = [];
+    const found: CatalogItem[] = [];
     // By a clock that lost its date, all items would be dated in the future.
     const steps = mergeSteps(others, news, id, Math.max(Date.now(), source.at), {
       order: S.srcs.map((s) => (s.id === was ? id : s.id)),
@@ -162,6 +166,7 @@ export async function place(source: Source, list: CatalogItem[], shelf: Shelf): 
       again(c, old) {
         hidden.see(c, old);
         begun.see(c, old);
+        if (isList(account) && !isNamed) found[olds.push(old) - 1] = c;
         // A few entries don't tell what became of a category.
         if (!isFormer.has(old)) categories.see(c, old);
       },
@@ -169,7 +174,7 @@ export async function place(source: Source, list: CatalogItem[], shelf: Shelf): 
       // The ids of its entries are made of their addresses.
       mark: isList(account) ? (c) => entryOf(c) : undefined,
       names: namesIn(source),
-      stream: isSame(source, before) ? streamAt(source) : undefined,
+      stream: isSame(source, before) && !isNamed ? streamAt(source) : undefined,
       former,
       lost: (old) => lost.push(old),
     });
@@ -182,23 +187,23 @@ export async function place(source: Source, list: CatalogItem[], shelf: Shelf): 
     // What is worked out of a catalogue leaves out what is hidden.
     await inTurns(hidden.part());
     hidden.apply();
-    const isNamed = isList(account) && stays && (source.byName || (await inTurns(moves(source, ch, items))));
-    if (isNamed) (await inTurns(naming(next(), [...former, ...ch], items)))();
+    if (isNamed) await inTurns(nameEntries(source, items));
+    const isMoving = !isNamed && stays && (await inTurns(moves(source, items, ch)));
     await inTurns(categories.apply(ch, items));
     const ready = await shelf.ready(items, () => [...S.srcs.filter((s) => s.id !== was), next()]);
     const same = (await memory()) === before;
     // Something was loaded, deleted or restored while this went on: it would be undone.
-    if (!ready || !same || S.ch !== ch || shelf.trash !== trash) continue;
+    if (!ready || !same || S.ch !== ch || shelf.trash !== trash || source.byName !== byName) continue;
     // Names may have been given meanwhile. Once accepted, the source counts as loaded.
     const last = settled && settle(before, next(), taken, have(), stays || !!left);
-    const { was: accounts, byName } = source;
+    const { was: accounts } = source;
     source.id = id;
-    if (isNamed || byName) source.byName = isNamed;
+    if (byName || isNamed) source.byName = isNamed;
     source.was = !stays ? undefined : twins?.length ? twins : earlier(source, before.owners.get(id));
     if (!shelf.accept()) {
       source.id = was;
       source.was = accounts;
-      if (isNamed || byName) source.byName = byName;
+      if (byName || isNamed) source.byName = byName;
       return false;
     }
 
@@ -216,6 +221,9 @@ export async function place(source: Source, list: CatalogItem[], shelf: Shelf): 
       saveCh({ ...(last && { trash: shelf.trash }), [KEY]: hold(deleted) });
     }
     shelf.put(items);
+    // What is hidden has other keys then.
+    if (isMoving && (await goByNames(source, [...shelf.trash, ...lost], { olds, news: found })))
+      await shelf.ready(items, () => S.srcs);
     return true;
   }
 }

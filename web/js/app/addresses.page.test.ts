@@ -61,8 +61,8 @@ test.each(["places", "pass", "passes", "places-editions", "pass-editions", "pass
       expect(marked(), `load ${load}`).toEqual(before);
       loads.push(S.hidK.length);
     }
-    // Once addresses are seen not to last, each has a key by its name too. Nothing grows with each load.
-    expect(loads).toEqual([6, 6, 6]);
+    // Nothing was added that would grow with each load.
+    expect(loads).toEqual([3, 3, 3]);
   },
 );
 

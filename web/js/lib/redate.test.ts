@@ -33,3 +33,24 @@ test("an older version brings back the account's sources and settings, against a
   expect(["lost", "kept", "added"].map((key) => alive(srcs[key]))).toEqual([true, true, false]);
   expect([set, par]).toEqual([{ skip: [10, ahead + 1], lang: ["fr", 5] }, null]);
 });
+
+test("an older version says nothing of entries that go by their names since", () => {
+  const [old, now] = ["U|http://tv.example/1", "W|a|1"];
+  const marked = (key: string, told = {}) => ({
+    data: {
+      p: {
+        ...{ fav: ["c1"], favAt: { c1: 5 }, ks: { c1: key, ...told } },
+        ...{ hidAt: { [`C|${key}`]: 5, "C|L|h|7": 5 }, renK: { [key]: ["Mine", 5] as [string, number] } },
+      },
+    },
+  });
+  const of = (id: string) => ({ ...doc({ set: { famIds: [[`~${id}`], 5] } }), profiles: [] });
+  const copy = { ...of(old), ...marked(old) };
+  const { data, shared } = redate(copy, { ...of(now), ...marked(now, { "@W|a|": "@" }) }, NOW);
+  const { hidAt, shwAt, renK, favDel, fav, ks } = data["p"]!;
+  expect(fav!.map((id) => ks![id] ?? id)).toContain(now);
+  expect([favDel, shwAt]).toEqual([{}, {}]);
+  expect(hidAt).toHaveProperty([`C|${now}`]);
+  expect(renK![now]![0]).toBe("Mine");
+  expect(shared!.set["famIds"]).toEqual([[`~${now}`], 5]);
+});

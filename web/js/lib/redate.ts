@@ -1,11 +1,11 @@
 import type { ResumePoint } from "../types/playback";
 import type { DatedMarks, ListItems, ListNames, RenameMarks } from "../types/state";
 import type { DatedValue, ProfileData, SharedData, SyncDoc } from "../types/sync";
-import { after } from "./gestures";
+import { after, without } from "./gestures";
 import { bare } from "./objects";
 import { profilesBack } from "./profile";
 import { hiddenKeys, listAlive } from "./synchide";
-import { inTermsOf } from "./synckeys";
+import { inTermsOf, keyStart } from "./synckeys";
 import { mergeProfile, regained } from "./syncmerge";
 import { alive, mergeShared, VALUES } from "./syncshared";
 
@@ -74,13 +74,35 @@ function relisted(copy: ProfileData, present: ProfileData, now: number): { lm: L
   };
 }
 
+/**
+ * Tells of a mark whether it goes by the name of a playlist's entry, and the copy knew the playlist by addresses that are
+ * others by now. It can't say anything of that entry: what is said now stays.
+ */
+function isBeyond({ data }: SyncDoc): (mark: string) => boolean {
+  const known = new Set(Object.values(data).flatMap(({ ks }) => Object.keys(ks ?? {})));
+  return (mark) => {
+    const start = /^W\|\w+\|/.exec(mark.slice(keyStart(mark)));
+    return !!start && !known.has(`@${start[0]}`);
+  };
+}
+
+type Test = ReturnType<typeof isBeyond>;
+
 function redateProfile(
   copy: ProfileData,
   current: ProfileData | undefined,
+  beyond: Test,
   now: number,
   age: number,
 ): ProfileData {
-  const present = inTermsOf(current ?? {}, copy);
+  const all = inTermsOf(current ?? {}, copy);
+  const present: ProfileData = {
+    ...all,
+    ...(all.fav && { fav: all.fav.filter((id) => !beyond(all.ks?.[id] ?? id)) }),
+    ...(all.hidAt && { hidAt: without(all.hidAt, beyond) }),
+    ...(all.li && { li: without(all.li, beyond) }),
+    ...(all.renK && { renK: without(all.renK, beyond) }),
+  };
   const later =
     (...marks: (DatedMarks | undefined)[]) =>
     (key: string) =>
@@ -115,10 +137,16 @@ function redateProfile(
     pos,
     ...(hist && { hist }),
   };
-  return mergeProfile(again, present, age);
+  return mergeProfile(again, all, age);
 }
 
-function redateShared(copy: SharedData, present: Partial<SharedData>, now: number, age: number): SharedData {
+function redateShared(
+  copy: SharedData,
+  present: Partial<SharedData>,
+  beyond: Test,
+  now: number,
+  age: number,
+): SharedData {
   const marks = <M extends { at: number; del: number }>(a: Marks<M>, b: Marks<M>) =>
     again(
       keysWhere(a, alive),
@@ -129,7 +157,12 @@ function redateShared(copy: SharedData, present: Partial<SharedData>, now: numbe
   const value = (a?: DatedValue | null, b?: DatedValue | null): DatedValue | null =>
     a ? [a[0], after(now, a[1], b?.[1])] : null;
   const set = bare<DatedValue>();
-  for (const key of Object.keys(copy.set ?? {})) set[key] = value(copy.set[key], present.set?.[key])!;
+  for (const key of Object.keys(copy.set ?? {})) {
+    const held = present.set?.[key];
+    // The family's list.
+    const stays = Array.isArray(held?.[0]) && held[0].some((id) => beyond(String(id)));
+    set[key] = stays ? held! : value(copy.set[key], held)!;
+  }
   const values = Object.fromEntries(VALUES.map((k) => [k, value(copy[k], present[k])]));
   const out = { set, srcs: marks(copy.srcs, present.srcs), rem: marks(copy.rem, present.rem), ...values };
   return mergeShared(out, present, age);
@@ -146,11 +179,14 @@ export function redate(
   age = now,
 ): SyncDoc {
   const known = new Set([...copy.profiles.map((p) => p.id), ...Object.keys(copy.data)]);
+  const beyond = isBeyond(copy);
   const data = bare(present?.data);
-  for (const id of known) data[id] = redateProfile(copy.data[id] ?? {}, present?.data[id], now, age);
+  for (const id of known) data[id] = redateProfile(copy.data[id] ?? {}, present?.data[id], beyond, now, age);
   const back = profilesBack(copy.profiles, present?.profiles ?? [], now);
   const held = new Set(back.map((p) => p.id));
   const profiles = [...back, ...(present?.profiles ?? []).filter((p) => !held.has(p.id))];
-  const shared = copy.shared ? redateShared(copy.shared, present?.shared ?? {}, now, age) : present?.shared;
+  const shared = copy.shared
+    ? redateShared(copy.shared, present?.shared ?? {}, beyond, now, age)
+    : present?.shared;
   return { ...copy, ...present, at: age, profiles, data, ...(shared && { shared }) };
 }

@@ -224,6 +224,10 @@ export interface KeyMarks {
 export const SEP = "\u0001";
 const BY_KEY = ["hidAt", "shwAt", "histDel", "li", "renK"] as const satisfies readonly (keyof KeyMarks)[];
 
+/** Where the key of an item begins in a mark, or in the id of one that isn't here. */
+export const keyStart = (text: string): number =>
+  text.startsWith("C|") ? 2 : text.startsWith("~") ? 1 : text.indexOf(SEP) + 1;
+
 /** Keys that may be others on each device: those made of an address may have a token, the others have the first name seen. */
 type Form = "U|" | "T|";
 

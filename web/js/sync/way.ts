@@ -156,6 +156,7 @@ const way = (): Way => ({
   toast: (text) => toast(text, "ok", { ms: 7000 }),
   ...{ rests, mayBegin },
 
+  trash: catalogue.trash,
   shelf: { ...shelf, now: view },
   standing: () => Records.standing(S, last()),
   dating: function* () {

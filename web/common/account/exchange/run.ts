@@ -18,6 +18,7 @@ import {
   setOpt,
   setOpts,
 } from "../../../js/store";
+import type { CatalogItem } from "../../../js/types/catalog";
 import type { Change } from "../../../js/types/changes";
 import type {
   Profiles,
@@ -58,6 +59,8 @@ export interface Way extends Whole, Device {
   rests(): Promise<unknown>;
   /** Settles when a run may begin that nobody asked for. */
   mayBegin?(): Promise<unknown>;
+  /** What the user has deleted and may take back. */
+  trash?(): CatalogItem[];
   /** The catalogue as a run needs it. */
   shelf: Keeper<Shelf>;
 
@@ -431,7 +434,11 @@ async function exchange(place: SyncTransport, by = terms(place)): Promise<SyncOu
   const { doc, accepted } = known;
   const at = dateOf(mended(doc).at);
   if (accepted && at !== opt("syncAt")) void setOpt("syncAt", at);
-  if (accepted) await heedLists(accepted);
+  const heed = async () => {
+    // What is hidden has other keys then.
+    if (accepted && (await heedLists(accepted, way.trash?.()))) await way.prepare?.("catalogue");
+  };
+  await heed();
   if (!stands()) return anew();
   // An empty account gives nothing back: what is here stays, and counts as new.
   if (!accepted && isPulling()) void setOpt("syncPull", 0);
@@ -455,7 +462,7 @@ async function exchange(place: SyncTransport, by = terms(place)): Promise<SyncOu
   }
 
   // Its playlists may have come just now.
-  if (accepted) await heedLists(accepted);
+  await heed();
   await dateAll();
   const news = new Set<Change | "parked">();
   if (accepted && (isPull || !isSame(known.records, records())))
