@@ -3,7 +3,7 @@
  * it offers, and putting that in the place of what was there.
  */
 export { type Asking, ask, askLarge, json } from "./sources/ask";
-export { heedLists, listsIn, renamings } from "./sources/byname";
+export { heedPlaylists, playlistsIn, renamings } from "./sources/byname";
 export { srcCheck } from "./sources/check";
 export {
   anyDeleted,

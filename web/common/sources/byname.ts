@@ -5,7 +5,7 @@ import { bare, isBag } from "../../js/lib/objects";
 import { hostName, itemKey, sourceId } from "../../js/lib/sources";
 import { isAfter, keyStart, placesIn } from "../../js/lib/synckeys";
 import { TextMap } from "../../js/lib/textmap";
-import { inSlices, inTurns } from "../../js/pacing";
+import { inTurns } from "../../js/pacing";
 import { S, save, saveCh } from "../../js/store";
 import type { CatalogItem, Source } from "../../js/types/catalog";
 import type { PortableKey, Profiles } from "../../js/types/sync";
@@ -21,14 +21,31 @@ import { records } from "./hidden";
 
 const isPlaylist = (source: Source): boolean => isList(accountOf(source));
 
-/** How the keys of a playlist's entries begin: what was said of one provider's "TF1" isn't meant for another's. */
-function startOf(source: Source, { url }: CatalogItem): string {
-  const { host, user } = whereOf(accountOf(source));
-  return `W|${hash(`${host || hostName(url)}\n${user}`)}|`;
+const itemsOf = (source: Source, all: readonly CatalogItem[]): CatalogItem[] =>
+  all.filter((c) => sourceId(c) === source.id);
+
+/** How the keys of a playlist's entries begin: what was said of one playlist's "TF1" isn't meant for another's. */
+function startOf(source: Source, c?: CatalogItem): string {
+  const account = accountOf(source);
+  const { host, user } = whereOf(account);
+  // The links of one user differ in what they ask for. Other servers may have many playlists.
+  return `W|${hash(!host ? hostName(c?.url) : user ? `${host}\n${user}` : account)}|`;
 }
 
-/** Tells what entries are called. Many categories say how much is in them. */
-function callers(): (c: CatalogItem) => number {
+/** Tells of a key whether it is made of an address, or of the link that the playlist had before. */
+function olderKeys(source: Source): (key: PortableKey) => boolean {
+  const start = source.url ? startOf(source) : "W|";
+  return (key) => key.startsWith("U|") || (key.startsWith("W|") && !key.startsWith(start));
+}
+
+/** Whether entries went by their names while the playlist had another link. */
+export function hadOtherLink(source: Source, items: readonly CatalogItem[]): boolean {
+  const isOld = olderKeys(source);
+  return items.some(({ _k = "" }) => _k.startsWith("W|") && isOld(_k));
+}
+
+/** Tells what entries are called, as hashes. Many categories say how much is in them. */
+function naming(): (c: CatalogItem) => number {
   const categories = new Map<string, string>();
   return ({ type, group, _og = group, name }) => {
     let category = categories.get(_og);
@@ -40,11 +57,12 @@ function callers(): (c: CatalogItem) => number {
 type Keyed = [c: CatalogItem, key: PortableKey];
 
 /**
- * Works out such keys for the entries of a playlist that go by their addresses. Of those that are called the same, each has a
+ * Works out such keys for the entries of a playlist that have none. Of those that are called the same, each has a
  * number, but what is listed twice, at one address, has one key.
  */
 function* keysFor(source: Source, items: readonly CatalogItem[]): Generator<void, Keyed[]> {
-  const nameOf = callers();
+  const nameOf = naming();
+  const isOld = olderKeys(source);
   const open: CatalogItem[] = [];
   const counts = new Map<number, number>();
   let start = "";
@@ -53,7 +71,7 @@ function* keysFor(source: Source, items: readonly CatalogItem[]): Generator<void
     if (++n % 1000 === 0) yield;
     if (sourceId(c) !== source.id) continue;
     const key = itemKey(c, [source]);
-    if (key.startsWith("U|")) open.push(c);
+    if (isOld(key)) open.push(c);
     else if (key.startsWith("W|")) {
       const [name, count] = key
         .slice(key.indexOf("|", 2) + 1)
@@ -109,15 +127,21 @@ type Sample = Map<number, string>;
 /** So many tell enough. */
 const SOME = 16;
 
+const SPAN = 2 ** 32;
+/** A small hash of a name, which is had at once: reading whole names takes a while where they are many. */
+const rough = (name: string): number =>
+  Math.imul(name.length * 256 + name.charCodeAt(name.length >> 1), 0x9e3779b1) >>> 12;
+
 /** The entries whose names have the lowest hashes: so each device looks at the same ones. */
-function* sampled(source: Source, items: readonly CatalogItem[]): Generator<void, Sample> {
+function* sampled(items: readonly CatalogItem[]): Generator<void, Sample> {
   const sample: Sample = new Map();
   let last = Number.POSITIVE_INFINITY;
   let n = 0;
   for (const c of items) {
     if (++n % 1000 === 0) yield;
-    if (sourceId(c) !== source.id || (c.tvg && isLive(c))) continue;
-    const name = mix(c.name, mix(c.type ?? "live")) >>> 0;
+    const first = rough(c.name) * SPAN;
+    if (first > last || (c.tvg && isLive(c))) continue;
+    const name = first + (mix(c.name, mix(c.type ?? "live")) >>> 0);
     if (name > last) continue;
     sample.set(name, sample.has(name) ? "" : hash(streamOf(c.url)));
     if (sample.size > SOME) sample.delete(last);
@@ -126,23 +150,26 @@ function* sampled(source: Source, items: readonly CatalogItem[]): Generator<void
   return sample;
 }
 
+/** How many entries have other addresses than before. */
+export type Moved = "none" | "some" | "many";
+
 /**
- * Whether more than a few entries are elsewhere: every list has some that move. Where most names are new, addresses are what
- * lasts: such channels are called as what they show tonight.
+ * Every list has some that move. Where most names are new, addresses are what lasts: such channels are called as what they
+ * show tonight.
  */
-function haveMoved(now: Sample, before: Sample): boolean {
+function compare(now: Sample, before: Sample): Moved {
   const both = [...now].filter(([name, at]) => at && before.get(name));
-  const moved = both.filter(([name, at]) => before.get(name) !== at);
-  return both.length > now.size / 2 && moved.length > both.length / 4;
+  const moved = both.filter(([name, at]) => before.get(name) !== at).length;
+  if (both.length <= now.size / 2) return "some";
+  return !moved ? "none" : moved > Math.max(1, both.length / 4) ? "many" : "some";
 }
 
-/** Whether a playlist's entries have other addresses than before. */
-export function* moves(
-  source: Source,
-  items: readonly CatalogItem[],
+/** Looks at a playlist as it came, and as it was before. */
+export function* movedIn(
+  now: readonly CatalogItem[],
   before: readonly CatalogItem[],
-): Generator<void, boolean> {
-  return isPlaylist(source) && haveMoved(yield* sampled(source, items), yield* sampled(source, before));
+): Generator<void, Moved> {
+  return before.length ? compare(yield* sampled(now), yield* sampled(before)) : "some";
 }
 
 // From addresses to names
@@ -153,7 +180,7 @@ type Rename = (key: PortableKey) => PortableKey;
 function renamed(v: unknown, to: Rename): unknown {
   if (typeof v === "string") {
     const at = keyStart(v);
-    return v.startsWith("U|", at) ? v.slice(0, at) + to(v.slice(at)) : v;
+    return v.startsWith("U|", at) || v.startsWith("W|", at) ? v.slice(0, at) + to(v.slice(at)) : v;
   }
   if (Array.isArray(v)) {
     const next = v.map((one) => renamed(one, to));
@@ -182,37 +209,41 @@ export interface Known {
 }
 
 /**
- * Has the entries of a playlist go by their names from now on, and the records follow. `gone` are those that may come back.
- * False when another catalogue came in between.
+ * Works out how all entries of a playlist go by their names. The answer makes it so, at once, and the records follow. `gone`
+ * are those that may come back.
  */
-export async function goByNames(
+export function* toNames(
   source: Source,
+  items: readonly CatalogItem[],
   gone: readonly CatalogItem[],
-  { olds, news }: Known = { olds: S.ch, news: S.ch },
-): Promise<boolean> {
-  const { ch } = S;
-  const keys = await inTurns(keysFor(source, [...ch, ...gone]));
+  { olds, news }: Known,
+): Generator<void, () => void> {
+  const keys = yield* keysFor(source, [...items, ...gone]);
+  const isOld = olderKeys(source);
   const now = new TextMap<CatalogItem>([], olds.length);
-  const note = (old: CatalogItem, c: CatalogItem) => {
-    const key = sourceId(old) === source.id ? itemKey(old, [source]) : "";
-    if (key.startsWith("U|")) now.set(key, c);
+  let n = 0;
+  for (const [from, to] of [
+    [gone, gone],
+    [olds, news],
+  ] as const)
+    for (const [i, old] of from.entries()) {
+      if (++n % 1000 === 0) yield;
+      const key = sourceId(old) === source.id ? itemKey(old, [source]) : "";
+      if (isOld(key)) now.set(key, to[i]!);
+    }
+  return () => {
+    for (const [c, key] of keys) c._k = key;
+    for (const [field, v] of userRecords()) {
+      const next = renamed(v, (key) => now.get(key)?._k ?? key);
+      if (next === v) continue;
+      if (field === "o") Object.assign(S.o, next);
+      else Object.assign(S, { [field]: next });
+    }
+    source.byName = true;
+    turns++;
+    saveCh();
+    save();
   };
-  await inSlices(gone, (c) => note(c, c));
-  let i = 0;
-  await inSlices(olds, (old) => note(old, news[i++]!));
-  if (S.ch !== ch || !S.srcs.includes(source)) return false;
-  for (const [c, key] of keys) c._k = key;
-  for (const [field, v] of userRecords()) {
-    const next = renamed(v, (key) => now.get(key)?._k ?? key);
-    if (next === v) continue;
-    if (field === "o") Object.assign(S.o, next);
-    else Object.assign(S, { [field]: next });
-  }
-  source.byName = true;
-  turns++;
-  saveCh();
-  save();
-  return true;
 }
 
 let turns = 0;
@@ -225,15 +256,15 @@ export const renamings = (): number => turns;
  * What this device tells others of its playlists, as "@" lines in a record's `ks`: that names tell, or where some entries
  * are. By that, who has just got the playlist knows whether addresses last.
  */
-export function* listsIn(items: readonly CatalogItem[]): Generator<void, Record<string, string>> {
+export function* playlistsIn(items: readonly CatalogItem[]): Generator<void, Record<string, string>> {
   const out = bare<string>();
   for (const source of S.srcs.filter(isPlaylist)) {
-    const one = items.find((c) => sourceId(c) === source.id);
-    if (!one) continue;
-    const start = startOf(source, one);
+    const mine = itemsOf(source, items);
+    if (!mine.length) continue;
+    const start = startOf(source, mine[0]);
     if (source.byName) out[`@${start}`] = "@";
     else {
-      const pairs = Array.from(yield* sampled(source, items), ([name, at]) => `${name}:${at}`);
+      const pairs = Array.from(yield* sampled(mine), ([name, at]) => `${name}:${at}`);
       out[`@at|${start}`] = `@${pairs.join()}`;
     }
   }
@@ -247,23 +278,29 @@ const sampleIn = (text = ""): Sample =>
  * Has the entries of playlists go by their names here too, once the account tells that addresses don't last; true when any
  * do so now. The `trash` may give some back.
  */
-export async function heedLists({ data }: Profiles, trash: readonly CatalogItem[] = []): Promise<boolean> {
+export async function heedPlaylists(
+  { data }: Profiles,
+  trash: readonly CatalogItem[] = [],
+): Promise<boolean> {
   const theirs = new Map(Object.values(data).flatMap(placesIn));
   const before = turns;
   for (const source of S.srcs.filter(isPlaylist)) {
     while (S.srcs.includes(source)) {
-      const one = S.ch.find((c) => sourceId(c) === source.id && !(c.tvg && isLive(c)));
+      const { ch } = S;
+      const mine = itemsOf(source, ch);
+      const one = mine.find((c) => !(c.tvg && isLive(c)));
       if (!one || !itemKey(one, [source]).startsWith("U|")) break;
       if (source.byName) {
         // The page was closed before the catalogue was written.
-        await inTurns(nameEntries(source, S.ch));
+        await inTurns(nameEntries(source, ch));
         turns++;
         break;
       }
       const start = startOf(source, one);
       const sample = sampleIn(theirs.get(`@at|${start}`));
-      if (!theirs.has(`@${start}`) && !haveMoved(await inTurns(sampled(source, S.ch)), sample)) break;
-      await goByNames(source, trash);
+      if (!theirs.has(`@${start}`) && compare(await inTurns(sampled(mine)), sample) !== "many") break;
+      const go = await inTurns(toNames(source, mine, trash, { olds: mine, news: mine }));
+      if (S.ch === ch && S.srcs.includes(source)) go();
     }
   }
   return turns !== before;

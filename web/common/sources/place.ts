@@ -26,7 +26,7 @@ import {
 } from "../../js/store";
 import type { CatalogItem, Source, SourceKind } from "../../js/types/catalog";
 import { addressChanges } from "./begun";
-import { goByNames, isKnownByNames, moves, nameEntries } from "./byname";
+import { hadOtherLink, isKnownByNames, movedIn, nameEntries, toNames } from "./byname";
 import { categoryChanges } from "./categories";
 import { type Cited, formerOf, namesIn, streamAt, withCited } from "./cited";
 import { deletedOf, hold, isSame, KEY, memory } from "./deleted";
@@ -157,6 +157,9 @@ export async function place(source: Source, list: CatalogItem[], shelf: Shelf): 
     const lost: CatalogItem[] = [];
     const { byName } = source;
     const isNamed = isList(account) && stays && (byName || (isFirst && isKnownByNames(source, list)));
+    const mine = isList(account) && stays ? others.filter((c) => sourceId(c) === was) : [];
+    const moved = await inTurns(movedIn(news, mine));
+    const isRenaming = isNamed ? hadOtherLink(source, mine) : moved === "many";
     const olds: CatalogItem[] = [];
     const found: CatalogItem[] = [];
     // By a clock that lost its date, all items would be dated in the future.
@@ -166,7 +169,7 @@ export async function place(source: Source, list: CatalogItem[], shelf: Shelf): 
       again(c, old) {
         hidden.see(c, old);
         begun.see(c, old);
-        if (isList(account) && !isNamed) found[olds.push(old) - 1] = c;
+        if (isRenaming) found[olds.push(old) - 1] = c;
         // A few entries don't tell what became of a category.
         if (!isFormer.has(old)) categories.see(c, old);
       },
@@ -174,7 +177,7 @@ export async function place(source: Source, list: CatalogItem[], shelf: Shelf): 
       // The ids of its entries are made of their addresses.
       mark: isList(account) ? (c) => entryOf(c) : undefined,
       names: namesIn(source),
-      stream: isSame(source, before) && !isNamed ? streamAt(source) : undefined,
+      stream: isSame(source, before) && (!isNamed || moved === "none") ? streamAt(source) : undefined,
       former,
       lost: (old) => lost.push(old),
     });
@@ -187,8 +190,9 @@ export async function place(source: Source, list: CatalogItem[], shelf: Shelf): 
     // What is worked out of a catalogue leaves out what is hidden.
     await inTurns(hidden.part());
     hidden.apply();
-    if (isNamed) await inTurns(nameEntries(source, items));
-    const isMoving = !isNamed && stays && (await inTurns(moves(source, items, ch)));
+    const away = [...shelf.trash, ...lost];
+    const rename = isRenaming && (await inTurns(toNames(source, items, away, { olds, news: found })));
+    if (isNamed && !rename) await inTurns(nameEntries(source, items));
     await inTurns(categories.apply(ch, items));
     const ready = await shelf.ready(items, () => [...S.srcs.filter((s) => s.id !== was), next()]);
     const same = (await memory()) === before;
@@ -221,9 +225,11 @@ export async function place(source: Source, list: CatalogItem[], shelf: Shelf): 
       saveCh({ ...(last && { trash: shelf.trash }), [KEY]: hold(deleted) });
     }
     shelf.put(items);
-    // What is hidden has other keys then.
-    if (isMoving && (await goByNames(source, [...shelf.trash, ...lost], { olds, news: found })))
+    if (rename) {
+      rename();
+      // What is hidden has other keys now.
       await shelf.ready(items, () => S.srcs);
+    }
     return true;
   }
 }

@@ -10,6 +10,7 @@ import { itemKey, visible } from "./catalog";
 import type { Ctx } from "./ctx";
 import { importList } from "./loaders";
 import { refreshSource } from "./refresh";
+import { removeSource } from "./sources";
 
 /* Playlists whose addresses tell nothing of the entries: they are others with each load. */
 
@@ -79,6 +80,30 @@ test("what is hidden and leaves for a while hides nothing that comes to its plac
   await hidden("ABCDE");
   S.hidK = [itemKey(S.ch[1]!)];
   expect([await hidden("ACDE"), await hidden("ABCDE"), await hidden("AFBCDE")]).toEqual([[], ["B"], ["B"]]);
+});
+
+test("once addresses were others, what is hidden stays so with a new name, with another link, and when added again", async () => {
+  reset();
+  hold(nothingDeleted());
+  const add = (user: string) => {
+    const url = `http://tv.example/get.php?username=${user}`;
+    S.srcs = [{ id: "a", kind: "m3u", name: "", at: 1, on: true, url }];
+  };
+  const hidden = async (names: string, at: string) => {
+    const entries = [...names].map((name, i) => `#EXTINF:-1,${name}\nhttp://tv.example/${at}/${i}.mkv`);
+    await importList(S.srcs[0]!, parseM3U(entries.join("\n")));
+    return S.ch.filter((c) => !visible(c)).map((c) => c.name);
+  };
+  add("zoe");
+  await hidden("ABCDEF", "then");
+  await hidden("ABCDEF", "now");
+  S.hidK = [itemKey(S.ch[2]!)];
+  expect(await hidden("ABcDEF", "now")).toEqual(["c"]);
+  S.srcs[0]!.url = "http://tv.example/get.php?username=leo";
+  expect(await hidden("_ABcDEF", "now")).toEqual(["c"]);
+  await removeSource(S.srcs[0]!);
+  add("leo");
+  expect(await hidden("__ABcDEF", "now")).toEqual(["c"]);
 });
 
 test.each(["places", "pass", "passes", "places-editions", "pass-editions"])(

@@ -94,8 +94,8 @@ export interface KeyIndex {
    * are, and the key that they would have `now`.
    */
   readonly renamed: ReadonlyMap<PortableKey, { place: Place; now: PortableKey }>;
-  /** What devices tell each other of the playlists here, in the way of renamed channels. */
-  readonly lists?: Readonly<Record<string, string>>;
+  /** What devices tell each other of the playlists here, as "@" lines in a record's `ks`. */
+  readonly playlists?: Readonly<Record<string, string>>;
 }
 
 type SourceOf = (c: CatalogItem) => Pick<Source, "kind" | "h"> | null | undefined;
@@ -552,6 +552,6 @@ export function withKeys<D extends ProfileData | null | undefined>(d: D, idx?: K
   if (d.histDel) out.histDel = marksBy(d.histDel, (id) => idx.k(id) || id);
   const isCited = citing(out);
   for (const [key, { place }] of idx.renamed) if (isCited(key)) ks[`@${place}`] = `@${key}`;
-  Object.assign(ks, idx.lists);
+  Object.assign(ks, idx.playlists);
   return out as D;
 }

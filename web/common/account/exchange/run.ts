@@ -29,7 +29,7 @@ import type {
   SyncTransport,
 } from "../../../js/types/sync";
 import { debounce, sleep } from "../../../js/util";
-import { heedLists } from "../../sources";
+import { heedPlaylists } from "../../sources";
 import { readAway } from "../syncdoc.client";
 import { mended, trueNow } from "../truetime";
 import { type Device, devicesFor, findsFor, reachable, relayed } from "./others";
@@ -436,7 +436,7 @@ async function exchange(place: SyncTransport, by = terms(place)): Promise<SyncOu
   if (accepted && at !== opt("syncAt")) void setOpt("syncAt", at);
   const heed = async () => {
     // What is hidden has other keys then.
-    if (accepted && (await heedLists(accepted, way.trash?.()))) await way.prepare?.("catalogue");
+    if (accepted && (await heedPlaylists(accepted, way.trash?.()))) await way.prepare?.("catalogue");
   };
   await heed();
   if (!stands()) return anew();

@@ -4,7 +4,7 @@ import { indexing, type KeyIndex } from "../../../js/lib/synckeys";
 import { inTurns } from "../../../js/pacing";
 import { srcOf } from "../../../js/store";
 import type { CatalogItem } from "../../../js/types/catalog";
-import { listsIn, renamings } from "../../sources";
+import { playlistsIn, renamings } from "../../sources";
 
 /** Something made of the catalogue for a run, and kept until another catalogue takes its place. */
 export interface Keeper<T> {
@@ -51,7 +51,7 @@ export function* indexed(
   items: readonly CatalogItem[],
   nameOf: (c: CatalogItem) => string,
 ): Generator<void, { idx: KeyIndex; groups: Set<string> }> {
-  const idx = { ...(yield* indexing(items, srcOf)), lists: yield* listsIn(items) };
+  const idx = { ...(yield* indexing(items, srcOf)), playlists: yield* playlistsIn(items) };
   const groups = new Set<string>();
   let last: string | undefined;
   let n = 0;
