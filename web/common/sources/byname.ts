@@ -5,6 +5,7 @@ import { bare, isBag } from "../../js/lib/objects";
 import { hostName, itemKey, sourceId } from "../../js/lib/sources";
 import { isAfter, keyStart, placesIn } from "../../js/lib/synckeys";
 import { TextMap } from "../../js/lib/textmap";
+import { DAY } from "../../js/lib/units";
 import { inTurns } from "../../js/pacing";
 import { S, save, saveCh } from "../../js/store";
 import type { CatalogItem, Source } from "../../js/types/catalog";
@@ -15,7 +16,7 @@ import { records } from "./hidden";
 /*
  * Between devices a playlist's entry goes by its guide id, or else by its address. Many playlists have other addresses with
  * each load. Once any device of an account sees that, the entries go by what they are called on all of them: their key is
- * "W|", a hash of the account, "|" and one of the name. Records that knew them by addresses follow, once. Of two marks with
+ * "W|", a hash of the provider, "|" and one of the name. Records that knew them by addresses follow, once. Of two marks with
  * one date the greater one holds: "W" comes after the "U" of addresses.
  */
 
@@ -24,12 +25,14 @@ const isPlaylist = (source: Source): boolean => isList(accountOf(source));
 const itemsOf = (source: Source, all: readonly CatalogItem[]): CatalogItem[] =>
   all.filter((c) => sourceId(c) === source.id);
 
-/** How the keys of a playlist's entries begin: what was said of one playlist's "TF1" isn't meant for another's. */
+/**
+ * How the keys of a playlist's entries begin: what was said of one provider's "TF1" isn't meant for another's. Where users sign
+ * in, a server has the same entries for all. Elsewhere it may have many playlists.
+ */
 function startOf(source: Source, c?: CatalogItem): string {
   const account = accountOf(source);
   const { host, user } = whereOf(account);
-  // The links of one user differ in what they ask for. Other servers may have many playlists.
-  return `W|${hash(!host ? hostName(c?.url) : user ? `${host}\n${user}` : account)}|`;
+  return `W|${hash(user ? host : host ? account : hostName(c?.url))}|`;
 }
 
 /** Tells of a key whether it is made of an address, or of the link that the playlist had before. */
@@ -110,14 +113,14 @@ export function* keyedAsIn(source: Source, items: readonly CatalogItem[]): Gener
   for (const c of items) if (c._k?.startsWith("W|")) c._k = undefined;
 }
 
-/** Whether the records know the entries of a playlist by names that is loaded for the first time: it was here before. */
+/** Whether the records or the account know the entries of a playlist by names that is loaded for the first time. */
 export function isKnownByNames(source: Source, [first]: readonly CatalogItem[]): boolean {
-  const start = first && startOf(source, first);
+  const start = startOf(source, first);
   const keys = [
     ...Object.values(S.ks ?? {}),
     ...records().flatMap((d) => [...(d.hidK ?? []), ...(d.tvHidK ?? [])]),
   ];
-  return !!start && keys.some((key) => key.startsWith(start));
+  return told.has(`@${start}`) || keys.some((key) => key.startsWith(start));
 }
 
 // Whether addresses last
@@ -128,9 +131,11 @@ type Sample = Map<number, string>;
 const SOME = 16;
 
 const SPAN = 2 ** 32;
-/** A small hash of a name, which is had at once: reading whole names takes a while where they are many. */
-const rough = (name: string): number =>
-  Math.imul(name.length * 256 + name.charCodeAt(name.length >> 1), 0x9e3779b1) >>> 12;
+/** A small hash of a name's end, where those of a series differ. To read whole names takes a while where they are many. */
+const rough = (name: string): number => mix(name, name.length, Math.max(0, name.length - 6)) >>> 12;
+
+/** What an address says of the stream, whatever format the playlist's link asks for. */
+const placeOf = (url?: string): string => hash(streamOf(url).replace(/^\/live(?=\/)|\.\w+$/g, ""));
 
 /** The entries whose names have the lowest hashes: so each device looks at the same ones. */
 function* sampled(items: readonly CatalogItem[]): Generator<void, Sample> {
@@ -143,33 +148,29 @@ function* sampled(items: readonly CatalogItem[]): Generator<void, Sample> {
     if (first > last || (c.tvg && isLive(c))) continue;
     const name = first + (mix(c.name, mix(c.type ?? "live")) >>> 0);
     if (name > last) continue;
-    sample.set(name, sample.has(name) ? "" : hash(streamOf(c.url)));
+    sample.set(name, sample.has(name) ? "" : placeOf(c.url));
     if (sample.size > SOME) sample.delete(last);
     if (sample.size === SOME) last = Math.max(...sample.keys());
   }
   return sample;
 }
 
-/** How many entries have other addresses than before. */
-export type Moved = "none" | "some" | "many";
-
 /**
- * Every list has some that move. Where most names are new, addresses are what lasts: such channels are called as what they
- * show tonight.
+ * Whether most entries have other addresses than before: every list has some that move. Where most names are new, addresses
+ * are what lasts: such channels are called as what they show tonight.
  */
-function compare(now: Sample, before: Sample): Moved {
+function haveMoved(now: Sample, before: Sample): boolean {
   const both = [...now].filter(([name, at]) => at && before.get(name));
-  const moved = both.filter(([name, at]) => before.get(name) !== at).length;
-  if (both.length <= now.size / 2) return "some";
-  return !moved ? "none" : moved > Math.max(1, both.length / 4) ? "many" : "some";
+  const moved = both.filter(([name, at]) => before.get(name) !== at);
+  return both.length > now.size / 2 && moved.length > both.length / 2;
 }
 
-/** Looks at a playlist as it came, and as it was before. */
-export function* movedIn(
+/** The same of a whole playlist, as it came and as it was before. */
+export function* isMoved(
   now: readonly CatalogItem[],
   before: readonly CatalogItem[],
-): Generator<void, Moved> {
-  return before.length ? compare(yield* sampled(now), yield* sampled(before)) : "some";
+): Generator<void, boolean> {
+  return before.length > 0 && haveMoved(yield* sampled(now), yield* sampled(before));
 }
 
 // From addresses to names
@@ -203,7 +204,7 @@ function renamed(v: unknown, to: Rename): unknown {
 }
 
 /** Entries that the records know, and in the same places what has become of them. */
-export interface Known {
+interface Known {
   olds: readonly CatalogItem[];
   news: readonly CatalogItem[];
 }
@@ -233,7 +234,7 @@ export function* toNames(
     }
   return () => {
     for (const [c, key] of keys) c._k = key;
-    for (const [field, v] of userRecords()) {
+    for (const [field, v] of [...userRecords(), ["ks", S.ks] as const]) {
       const next = renamed(v, (key) => now.get(key)?._k ?? key);
       if (next === v) continue;
       if (field === "o") Object.assign(S.o, next);
@@ -265,14 +266,29 @@ export function* playlistsIn(items: readonly CatalogItem[]): Generator<void, Rec
     if (source.byName) out[`@${start}`] = "@";
     else {
       const pairs = Array.from(yield* sampled(mine), ([name, at]) => `${name}:${at}`);
-      out[`@at|${start}`] = `@${pairs.join()}`;
+      out[`@at|${start}`] = `@${today()}|${pairs.join()}`;
     }
   }
   return out;
 }
 
-const sampleIn = (text = ""): Sample =>
-  new Map(Array.from(text.matchAll(/(\d+):(\w+)/g), ([, name, at]) => [Number(name), at!]));
+const today = (): number => Math.floor(Date.now() / DAY);
+/** Each month some addresses change also where they last: what was told long ago says nothing. */
+const FRESH = 45;
+
+function sampleIn(text = ""): Sample {
+  const [day, pairs = ""] = text.slice(1).split("|");
+  const sample = Math.abs(today() - Number(day)) < FRESH ? pairs.split(",") : [];
+  return new Map(
+    sample.map((pair) => {
+      const [name, at = ""] = pair.split(":");
+      return [Number(name), at];
+    }),
+  );
+}
+
+/** What the account told last of playlists, some of which may be on their way here. */
+let told: ReadonlyMap<string, string> = new Map();
 
 /**
  * Has the entries of playlists go by their names here too, once the account tells that addresses don't last; true when any
@@ -282,7 +298,7 @@ export async function heedPlaylists(
   { data }: Profiles,
   trash: readonly CatalogItem[] = [],
 ): Promise<boolean> {
-  const theirs = new Map(Object.values(data).flatMap(placesIn));
+  told = new Map(Object.values(data).flatMap(placesIn));
   const before = turns;
   for (const source of S.srcs.filter(isPlaylist)) {
     while (S.srcs.includes(source)) {
@@ -297,8 +313,8 @@ export async function heedPlaylists(
         break;
       }
       const start = startOf(source, one);
-      const sample = sampleIn(theirs.get(`@at|${start}`));
-      if (!theirs.has(`@${start}`) && compare(await inTurns(sampled(mine)), sample) !== "many") break;
+      const sample = sampleIn(told.get(`@at|${start}`));
+      if (!told.has(`@${start}`) && !haveMoved(await inTurns(sampled(mine)), sample)) break;
       const go = await inTurns(toNames(source, mine, trash, { olds: mine, news: mine }));
       if (S.ch === ch && S.srcs.includes(source)) go();
     }

@@ -26,7 +26,7 @@ import {
 } from "../../js/store";
 import type { CatalogItem, Source, SourceKind } from "../../js/types/catalog";
 import { addressChanges } from "./begun";
-import { hadOtherLink, isKnownByNames, movedIn, nameEntries, toNames } from "./byname";
+import { hadOtherLink, isKnownByNames, isMoved, nameEntries, toNames } from "./byname";
 import { categoryChanges } from "./categories";
 import { type Cited, formerOf, namesIn, streamAt, withCited } from "./cited";
 import { deletedOf, hold, isSame, KEY, memory } from "./deleted";
@@ -157,9 +157,9 @@ export async function place(source: Source, list: CatalogItem[], shelf: Shelf): 
     const lost: CatalogItem[] = [];
     const { byName } = source;
     const isNamed = isList(account) && stays && (byName || (isFirst && isKnownByNames(source, list)));
-    const mine = isList(account) && stays ? others.filter((c) => sourceId(c) === was) : [];
-    const moved = await inTurns(movedIn(news, mine));
-    const isRenaming = isNamed ? hadOtherLink(source, mine) : moved === "many";
+    const mine = isList(account) && stays ? [...others, ...trash].filter((c) => sourceId(c) === was) : [];
+    const isMoving = await inTurns(isMoved(news, mine));
+    const isRenaming = isNamed ? hadOtherLink(source, mine) : isMoving;
     const olds: CatalogItem[] = [];
     const found: CatalogItem[] = [];
     // By a clock that lost its date, all items would be dated in the future.
@@ -177,7 +177,8 @@ export async function place(source: Source, list: CatalogItem[], shelf: Shelf): 
       // The ids of its entries are made of their addresses.
       mark: isList(account) ? (c) => entryOf(c) : undefined,
       names: namesIn(source),
-      stream: isSame(source, before) && (!isNamed || moved === "none") ? streamAt(source) : undefined,
+      stream: isSame(source, before) && !isMoving ? streamAt(source) : undefined,
+      doubt: isNamed ? 4 : 1,
       former,
       lost: (old) => lost.push(old),
     });
@@ -190,8 +191,8 @@ export async function place(source: Source, list: CatalogItem[], shelf: Shelf): 
     // What is worked out of a catalogue leaves out what is hidden.
     await inTurns(hidden.part());
     hidden.apply();
-    const away = [...shelf.trash, ...lost];
-    const rename = isRenaming && (await inTurns(toNames(source, items, away, { olds, news: found })));
+    const rename =
+      isRenaming && (await inTurns(toNames(source, items, [...shelf.trash, ...lost], { olds, news: found })));
     if (isNamed && !rename) await inTurns(nameEntries(source, items));
     await inTurns(categories.apply(ch, items));
     const ready = await shelf.ready(items, () => [...S.srcs.filter((s) => s.id !== was), next()]);

@@ -85,24 +85,24 @@ test("what is hidden and leaves for a while hides nothing that comes to its plac
 test("once addresses were others, what is hidden stays so with a new name, with another link, and when added again", async () => {
   reset();
   hold(nothingDeleted());
-  const add = (user: string) => {
-    const url = `http://tv.example/get.php?username=${user}`;
-    S.srcs = [{ id: "a", kind: "m3u", name: "", at: 1, on: true, url }];
+  const link = (host: string) => `http://${host}.example/get.php?username=zoe`;
+  const add = (host: string) => {
+    S.srcs = [{ id: "a", kind: "m3u", name: "", at: 1, on: true, url: link(host) }];
   };
   const hidden = async (names: string, at: string) => {
     const entries = [...names].map((name, i) => `#EXTINF:-1,${name}\nhttp://tv.example/${at}/${i}.mkv`);
     await importList(S.srcs[0]!, parseM3U(entries.join("\n")));
     return S.ch.filter((c) => !visible(c)).map((c) => c.name);
   };
-  add("zoe");
+  add("old");
   await hidden("ABCDEF", "then");
   await hidden("ABCDEF", "now");
   S.hidK = [itemKey(S.ch[2]!)];
   expect(await hidden("ABcDEF", "now")).toEqual(["c"]);
-  S.srcs[0]!.url = "http://tv.example/get.php?username=leo";
+  S.srcs[0]!.url = link("new");
   expect(await hidden("_ABcDEF", "now")).toEqual(["c"]);
   await removeSource(S.srcs[0]!);
-  add("leo");
+  add("new");
   expect(await hidden("__ABcDEF", "now")).toEqual(["c"]);
 });
 

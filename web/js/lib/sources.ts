@@ -111,6 +111,8 @@ export interface Merging {
   names?: readonly ((c: CatalogItem) => string)[];
   /** What names the stream of an item, for those that have another name too. Only where the provider is the same. */
   stream?(c: CatalogItem): string;
+  /** How many new names it takes, for each item that has moved, to tell that streams are what lasts; 1 if left out. */
+  doubt?: number;
   /** Items that the source had once and that may come back. */
   former?: readonly CatalogItem[];
   /** Told of every old or former item that didn't come, where there is a `mark`. */
@@ -127,7 +129,7 @@ export function* mergeSteps(
   list: CatalogItem[],
   id: string,
   now: number,
-  { order = [], deleted, again, anew, mark, names = [], stream, former = [], lost }: Merging = {},
+  { order = [], deleted, again, anew, mark, names = [], stream, doubt = 1, former = [], lost }: Merging = {},
 ): Generator<void, CatalogItem[]> {
   const bySource = new Map<string, CatalogItem[]>(order.map((s) => [s, []]));
   const itemsOf = (s: string): CatalogItem[] => {
@@ -171,7 +173,7 @@ export function* mergeSteps(
   let [came, gone] = yield* rejoin(news, went, mark, take);
   const ago = new Set(former);
   const called = names.at(-1);
-  if (stream && (!called || (yield* isLasting(came, gone, called, stream)))) {
+  if (stream && (!called || (yield* isLasting(came, gone, called, stream, doubt)))) {
     const mineBefore = catalogue.filter((c) => sourceId(c) === id);
     [came, gone] = yield* readdress(came, gone, [list, mineBefore], stream, take);
   }
@@ -196,6 +198,7 @@ function* isLasting(
   went: readonly CatalogItem[],
   name: (c: CatalogItem) => string,
   stream: (c: CatalogItem) => string,
+  doubt: number,
 ): Generator<void, boolean> {
   if (!came.length || !went.length) return true;
   const streams = new TextMap<true>([], went.length);
@@ -215,7 +218,7 @@ function* isLasting(
     if (place === undefined) renamed += Number(streams.has(at));
     else if (place && place !== at) moved++;
   }
-  return moved <= renamed;
+  return moved * doubt <= renamed;
 }
 
 /**

@@ -114,7 +114,9 @@ export function mergeProfile(
   }
 
   for (const f of ["renK", "grenK"] as const) if (a[f] || b[f]) out[f] = mergeRen(a[f], b[f]);
-  if (a.ks || b.ks) out.ks = Object.assign(bare(b.ks), a.ks, Object.fromEntries(placesIn(b)));
+  // A channel keeps the name that the account was told first. Of where a playlist's entries are, the latest holds.
+  const first = placesIn(b).filter(([id]) => !id.startsWith("@at|"));
+  if (a.ks || b.ks) out.ks = Object.assign(bare(b.ks), a.ks, Object.fromEntries(first));
   return out;
 }
 
