@@ -132,7 +132,11 @@ const SOME = 16;
 
 const SPAN = 2 ** 32;
 /** A small hash of a name's end, where those of a series differ. To read whole names takes a while where they are many. */
-const rough = (name: string): number => mix(name, name.length, Math.max(0, name.length - 6)) >>> 12;
+function rough(name: string): number {
+  const h = mix(name, name.length, Math.max(0, name.length - 6));
+  // Else "Sport 1" and "Sport 2" were neighbours, and the sample of one kind.
+  return Math.imul(h ^ (h >>> 15), 0x9e3779b1) >>> 12;
+}
 
 /** What an address says of the stream, whatever format the playlist's link asks for. */
 const placeOf = (url?: string): string => hash(streamOf(url).replace(/^\/live(?=\/)|\.\w+$/g, ""));
@@ -266,7 +270,7 @@ export function* playlistsIn(items: readonly CatalogItem[]): Generator<void, Rec
     if (source.byName) out[`@${start}`] = "@";
     else {
       const pairs = Array.from(yield* sampled(mine), ([name, at]) => `${name}:${at}`);
-      out[`@at|${start}`] = `@${today()}|${pairs.join()}`;
+      out[sampleOf(source, start)] = `@${today()}|${pairs.join()}`;
     }
   }
   return out;
@@ -275,6 +279,10 @@ export function* playlistsIn(items: readonly CatalogItem[]): Generator<void, Rec
 const today = (): number => Math.floor(Date.now() / DAY);
 /** Each month some addresses change also where they last: what was told long ago says nothing. */
 const FRESH = 45;
+
+/** The line that tells where some entries of a playlist are: two links of a user may have others. */
+const sampleOf = (source: Source, start: string): string =>
+  `@at|${start}${hash(source.url ? accountOf(source) : "")}`;
 
 function sampleIn(text = ""): Sample {
   const [day, pairs = ""] = text.slice(1).split("|");
@@ -312,8 +320,8 @@ export async function heedPlaylists(
         turns++;
         break;
       }
-      const start = startOf(source, one);
-      const sample = sampleIn(told.get(`@at|${start}`));
+      const start = startOf(source, mine[0]);
+      const sample = sampleIn(told.get(sampleOf(source, start)));
       if (!told.has(`@${start}`) && !haveMoved(await inTurns(sampled(mine)), sample)) break;
       const go = await inTurns(toNames(source, mine, trash, { olds: mine, news: mine }));
       if (S.ch === ch && S.srcs.includes(source)) go();

@@ -178,7 +178,7 @@ export async function place(source: Source, list: CatalogItem[], shelf: Shelf): 
       mark: isList(account) ? (c) => entryOf(c) : undefined,
       names: namesIn(source),
       stream: isSame(source, before) && !isMoving ? streamAt(source) : undefined,
-      doubt: isNamed ? 4 : 1,
+      byName: isNamed,
       former,
       lost: (old) => lost.push(old),
     });

@@ -111,8 +111,8 @@ export interface Merging {
   names?: readonly ((c: CatalogItem) => string)[];
   /** What names the stream of an item, for those that have another name too. Only where the provider is the same. */
   stream?(c: CatalogItem): string;
-  /** How many new names it takes, for each item that has moved, to tell that streams are what lasts; 1 if left out. */
-  doubt?: number;
+  /** Whether names tell more than streams in any case. */
+  byName?: boolean;
   /** Items that the source had once and that may come back. */
   former?: readonly CatalogItem[];
   /** Told of every old or former item that didn't come, where there is a `mark`. */
@@ -129,7 +129,7 @@ export function* mergeSteps(
   list: CatalogItem[],
   id: string,
   now: number,
-  { order = [], deleted, again, anew, mark, names = [], stream, doubt = 1, former = [], lost }: Merging = {},
+  { order = [], deleted, again, anew, mark, names = [], stream, byName, former = [], lost }: Merging = {},
 ): Generator<void, CatalogItem[]> {
   const bySource = new Map<string, CatalogItem[]>(order.map((s) => [s, []]));
   const itemsOf = (s: string): CatalogItem[] => {
@@ -173,11 +173,14 @@ export function* mergeSteps(
   let [came, gone] = yield* rejoin(news, went, mark, take);
   const ago = new Set(former);
   const called = names.at(-1);
-  if (stream && (!called || (yield* isLasting(came, gone, called, stream, doubt)))) {
+  const rounds = names.map((name) => () => recall(came, gone, name, ago, take));
+  if (stream && (byName || !called || (yield* isLasting(came, gone, called, stream)))) {
     const mineBefore = catalogue.filter((c) => sourceId(c) === id);
-    [came, gone] = yield* readdress(came, gone, [list, mineBefore], stream, take);
+    const readdressed = () => readdress(came, gone, [list, mineBefore], stream, take);
+    if (byName) rounds.push(readdressed);
+    else rounds.unshift(readdressed);
   }
-  for (const name of names) [came, gone] = yield* recall(came, gone, name, ago, take);
+  for (const round of rounds) [came, gone] = yield* round();
   for (const c of came) {
     if (++n % 1000 === 0) yield;
     take(c);
@@ -198,7 +201,6 @@ function* isLasting(
   went: readonly CatalogItem[],
   name: (c: CatalogItem) => string,
   stream: (c: CatalogItem) => string,
-  doubt: number,
 ): Generator<void, boolean> {
   if (!came.length || !went.length) return true;
   const streams = new TextMap<true>([], went.length);
@@ -218,7 +220,7 @@ function* isLasting(
     if (place === undefined) renamed += Number(streams.has(at));
     else if (place && place !== at) moved++;
   }
-  return moved * doubt <= renamed;
+  return moved <= renamed;
 }
 
 /**
