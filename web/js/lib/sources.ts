@@ -111,7 +111,7 @@ export interface Merging {
   names?: readonly ((c: CatalogItem) => string)[];
   /** What names the stream of an item, for those that have another name too. Only where the provider is the same. */
   stream?(c: CatalogItem): string;
-  /** Whether names tell more than streams in any case. */
+  /** Whether names pair them first in any case. */
   byName?: boolean;
   /** Items that the source had once and that may come back. */
   former?: readonly CatalogItem[];
@@ -174,7 +174,7 @@ export function* mergeSteps(
   const ago = new Set(former);
   const called = names.at(-1);
   const rounds = names.map((name) => () => recall(came, gone, name, ago, take));
-  if (stream && (byName || !called || (yield* isLasting(came, gone, called, stream)))) {
+  if (stream && (!called || (yield* isLasting(came, gone, called, stream)))) {
     const mineBefore = catalogue.filter((c) => sourceId(c) === id);
     const readdressed = () => readdress(came, gone, [list, mineBefore], stream, take);
     if (byName) rounds.push(readdressed);
