@@ -111,7 +111,7 @@ export interface Merging {
   names?: readonly ((c: CatalogItem) => string)[];
   /** What names the stream of an item, for those that have another name too. Only where the provider is the same. */
   stream?(c: CatalogItem): string;
-  /** Whether names pair them first in any case. */
+  /** Whether names pair items before streams do, whatever lasts. */
   byName?: boolean;
   /** Items that the source had once and that may come back. */
   former?: readonly CatalogItem[];
