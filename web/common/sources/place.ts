@@ -177,7 +177,7 @@ export async function place(source: Source, list: CatalogItem[], shelf: Shelf): 
       // The ids of its entries are made of their addresses.
       mark: isList(account) ? (c) => entryOf(c) : undefined,
       names: namesIn(source),
-      stream: isSame(source, before) && !isMoving ? streamAt(source) : undefined,
+      stream: isSame(source, before) ? streamAt(source) : undefined,
       byName: isNamed,
       former,
       lost: (old) => lost.push(old),

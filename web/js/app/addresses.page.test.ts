@@ -82,6 +82,23 @@ test("what is hidden and leaves for a while hides nothing that comes to its plac
   expect([await hidden("ACDE"), await hidden("ABCDE"), await hidden("AFBCDE")]).toEqual([[], ["B"], ["B"]]);
 });
 
+test("what has another name at its address stays hidden though most others came to new ones", async () => {
+  reset();
+  hold(nothingDeleted());
+  const source: Source = { id: "a", kind: "m3u", name: "", at: 1, on: true, url: "http://tv.example/l.m3u" };
+  S.srcs.push(source);
+  const load = (names: string, at: string) => {
+    const entries = [...names].map(
+      (name, i) => `#EXTINF:-1,${name}\nhttp://tv.example/${i ? at : ""}${i}.mkv`,
+    );
+    return importList(source, parseM3U(entries.join("\n")));
+  };
+  await load("ABCDEF", "then");
+  S.hidK = [itemKey(S.ch[0]!)];
+  await load("aBCDEF", "now");
+  expect(S.ch.filter((c) => !visible(c)).map((c) => c.name)).toEqual(["a"]);
+});
+
 test("once addresses were others, what is hidden stays so with a new name, with another link, and when added again", async () => {
   reset();
   hold(nothingDeleted());

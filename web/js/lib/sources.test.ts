@@ -91,7 +91,7 @@ test("who got another name is known by a stream that nobody else has", () => {
   expect(ids({ ...how, stream: undefined })).toEqual(["n1", "n2", "n3", "n4", "6", "n6"]);
 });
 
-test("where addresses tell nothing, an item is known by what only one of the old and one of the new is called", () => {
+test("who got another address is known by what only one of the old and one of the new is called", () => {
   const at = (id: string, group: string, name: string, url = id) => item(id, { group, name, url });
   const before = [
     at("1", "A", "one"),
@@ -108,7 +108,7 @@ test("where addresses tell nothing, an item is known by what only one of the old
   const mark = (c: CatalogItem) => c.group + c.name + c.url;
   const names = [(c: CatalogItem) => c.group + c.name, (c: CatalogItem) => c.name];
   const after = mergeSteps(before, list, "a", 1, { mark, names, stream: (c) => c.url!, former });
-  expect(finish(after).map((c) => c.id)).toEqual(["1", "n2", "n3", "n4", "5", "n6", "f2", "n8", "n9"]);
+  expect(finish(after).map((c) => c.id)).toEqual(["1", "n2", "n3", "n4", "5", "n6", "f2", "n8", "8"]);
 });
 
 test("channels that are called as what they show tonight are known by their addresses", () => {
@@ -123,6 +123,19 @@ test("channels that are called as what they show tonight are known by their addr
   expect(after("ABC-E", "ABFGH")).toEqual(["a0", "a1", "a2", "a3", "a4"]);
   expect(after("ABC-E", "AB-FG")).toEqual(["a0", "a1", "a2", "a3", "a4"]);
   expect(after("ABCDE", "NABCDE")).toEqual(["b0", "a0", "a1", "a2", "a3", "a4"]);
+  // So many are new that some get addresses which nobody had.
+  expect(after("ABC", "VWABC")).toEqual(["b0", "b1", "a0", "a1", "a2"]);
+});
+
+test("who has another name at its address is known though others have addresses that nobody had", () => {
+  const at = (id: string, name: string, url: string) => item(id, { name, url });
+  const before = [..."ABCDEFGHIJ"].map((name, i) => at(`${i}`, name, `${i}`));
+  const moved = [..."HIJ"].map((name, i) => at(`n${i}`, name, `new ${i}`));
+  // The last one came to a place that was left.
+  const list = [...before.slice(0, 6), at("n6", "G HD", "6"), ...moved, at("n9", "K", "9")];
+  const mark = (c: CatalogItem) => c.name + c.url;
+  const after = mergeSteps(before, list, "a", 1, { mark, names: [(c) => c.name], stream: (c) => c.url! });
+  expect(finish(after).map((c) => c.id)).toEqual([..."0123456789", "n9"]);
 });
 
 test("removed sources are remembered for 30 days, ten at most", () => {

@@ -174,10 +174,11 @@ export function* mergeSteps(
   const ago = new Set(former);
   const called = names.at(-1);
   const rounds = names.map((name) => () => recall(came, gone, name, ago, take));
-  if (stream && (!called || (yield* isLasting(came, gone, called, stream)))) {
+  const turn = stream && called ? yield* turnOf(came, gone, called, stream) : "first";
+  if (stream && turn !== "never") {
     const mineBefore = catalogue.filter((c) => sourceId(c) === id);
     const readdressed = () => readdress(came, gone, [list, mineBefore], stream, take);
-    if (byName) rounds.push(readdressed);
+    if (byName || turn === "last") rounds.push(readdressed);
     else rounds.unshift(readdressed);
   }
   for (const round of rounds) [came, gone] = yield* round();
@@ -193,16 +194,18 @@ export function* mergeSteps(
 }
 
 /**
- * Whether a stream is what lasts: more of what came has a new name where something was than another place under its old
- * name. So it is with channels that are called as what they show tonight. Many playlists number their entries anew.
+ * Whether streams pair items before names do, or what names leave. First where more of what came has a new name where
+ * something was than another place under its old name: so it is with channels that are called as what they show tonight.
+ * Never where entries take each other's places, for many playlists number them anew. A place that nobody had tells nothing of
+ * the others.
  */
-function* isLasting(
+function* turnOf(
   came: readonly CatalogItem[],
   went: readonly CatalogItem[],
   name: (c: CatalogItem) => string,
   stream: (c: CatalogItem) => string,
-): Generator<void, boolean> {
-  if (!came.length || !went.length) return true;
+): Generator<void, "first" | "last" | "never"> {
+  if (!came.length || !went.length) return "never";
   const streams = new TextMap<true>([], went.length);
   /** Streams by name; empty for several. */
   const places = new TextMap<string>([], went.length);
@@ -213,14 +216,19 @@ function* isLasting(
     streams.set(at, true);
     places.set(key, places.has(key) ? "" : at);
   }
-  let [renamed, moved] = [0, 0];
+  let [renamed, moved, taken] = [0, 0, 0];
   for (const c of came) {
     if (++n % 1000 === 0) yield;
     const [place, at] = [places.get(name(c)), stream(c)];
-    if (place === undefined) renamed += Number(streams.has(at));
-    else if (place && place !== at) moved++;
+    const isTaken = Number(streams.has(at));
+    if (place === undefined) renamed += isTaken;
+    else if (place && place !== at) {
+      moved++;
+      taken += isTaken;
+    }
   }
-  return moved <= renamed;
+  if (moved <= renamed) return "first";
+  return taken < renamed ? "last" : "never";
 }
 
 /**
