@@ -388,6 +388,8 @@ export interface PlaylistOptions {
   ahead?: number;
   /** What stands in the path of an entry's address, by its place. */
   token?: (i: number) => string;
+  /** It stands in the query instead, and all addresses have one path. */
+  script?: boolean;
   /** What follows the names of categories. */
   edition?: string;
 }
@@ -395,7 +397,17 @@ export interface PlaylistOptions {
 /** A playlist of `n` entries, in blocks: channels, then films, then episodes. */
 export function* playlist(
   n: number,
-  { account, guide, output = "", extgrp, stamps, ahead = 0, token, edition = "" }: PlaylistOptions = {},
+  {
+    account,
+    guide,
+    output = "",
+    extgrp,
+    stamps,
+    ahead = 0,
+    token,
+    script,
+    edition = "",
+  }: PlaylistOptions = {},
 ): Generator<string> {
   const { h, u, p } = account ?? { h: "http://127.0.0.1:8080", u: "demo", p: "demo" };
   const size = sizes(n);
@@ -403,7 +415,9 @@ export function* playlist(
   const ending = output ? `.${output}` : "";
   let i = 0;
   const entry = (id: string, name: string, logo: string, category: string, more: string, address: string) => {
-    const url = token ? `${h}/r/${token(i)}${address.slice(h.length)}` : address;
+    const path = address.slice(h.length);
+    const sent = script ? `${h}/go.php?to=${path}&t=${token?.(i)}` : `${h}/r/${token?.(i)}${path}`;
+    const url = token ? sent : address;
     const group = category + edition;
     return extgrp
       ? `#EXTINF:-1 ${id}tvg-logo="${logo}"${more},${name}\n#EXTGRP:${group}\n${url}\n`

@@ -156,7 +156,8 @@ export async function startProvider(options: ProviderOptions = {}): Promise<Prov
     if (url.pathname === "/_ctl" && options.control) return control(doors, req, res);
 
     // Addresses that the provider itself sent people to.
-    const sent = /^\/r\/(\w+)(\/.*)$/.exec(url.pathname);
+    const sent =
+      /^\/r\/(\w+)(\/.*)$/.exec(url.pathname) ?? /^\/go\.php\?to=()(\/[^&]*)/.exec(url.pathname + url.search);
     if (sent) url.pathname = sent[2] ?? "/";
     const path = url.pathname + url.search;
     const asked: Asked = {

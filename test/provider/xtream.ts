@@ -196,6 +196,7 @@ export function m3u(call: Call): unknown {
     ...(who.words.has("places") && { ahead: loads }),
     ...(who.words.has("pass") && { token: () => until.toString(36) }),
     ...(who.words.has("passes") && { token: (i: number) => (until + i).toString(36) }),
+    ...(who.words.has("script") && { script: true }),
     ...(who.words.has("editions") && { edition: ` (${loads})` }),
   };
   function* blocks() {

@@ -138,11 +138,23 @@ function rough(name: string): number {
   return Math.imul(h ^ (h >>> 15), 0x9e3779b1) >>> 12;
 }
 
-/** What an address says of the stream, whatever format the playlist's link asks for. */
-const placeOf = (url?: string): string => hash(streamOf(url).replace(/^\/live(?=\/)|\.\w+$/g, ""));
+/**
+ * What tells where entries are: what an address says of the stream, whatever format the playlist's link asks for, or all of it
+ * where most streams lie at one path.
+ */
+const WAYS = {
+  at: (url: string) => hash(streamOf(url).replace(/^\/live(?=\/)|\.\w+$/g, "")),
+  url: hash,
+};
+type Way = keyof typeof WAYS;
+
+function wayFor(sample: Sample): Way {
+  const places = [...sample.values()].filter(Boolean).map(WAYS.at);
+  return new Set(places).size < places.length / 2 ? "url" : "at";
+}
 
 /** The entries whose names have the lowest hashes: so each device looks at the same ones. */
-function* sampled(items: readonly CatalogItem[]): Generator<void, Sample> {
+function* sampled(items: readonly CatalogItem[], way?: Way): Generator<void, { way: Way; places: Sample }> {
   const sample: Sample = new Map();
   let last = Number.POSITIVE_INFINITY;
   let n = 0;
@@ -152,11 +164,13 @@ function* sampled(items: readonly CatalogItem[]): Generator<void, Sample> {
     if (first > last || (c.tvg && isLive(c))) continue;
     const name = first + (mix(c.name, mix(c.type ?? "live")) >>> 0);
     if (name > last) continue;
-    sample.set(name, sample.has(name) ? "" : placeOf(c.url));
+    sample.set(name, sample.has(name) ? "" : (c.url ?? ""));
     if (sample.size > SOME) sample.delete(last);
     if (sample.size === SOME) last = Math.max(...sample.keys());
   }
-  return sample;
+  way ??= wayFor(sample);
+  for (const [name, url] of sample) sample.set(name, url && WAYS[way](url));
+  return { way, places: sample };
 }
 
 /**
@@ -174,7 +188,9 @@ export function* isMoved(
   now: readonly CatalogItem[],
   before: readonly CatalogItem[],
 ): Generator<void, boolean> {
-  return before.length > 0 && haveMoved(yield* sampled(now), yield* sampled(before));
+  if (!before.length) return false;
+  const { way, places } = yield* sampled(now);
+  return haveMoved(places, (yield* sampled(before, way)).places);
 }
 
 // From addresses to names
@@ -269,8 +285,9 @@ export function* playlistsIn(items: readonly CatalogItem[]): Generator<void, Rec
     const start = startOf(source, mine[0]);
     if (source.byName) out[`@${start}`] = "@";
     else {
-      const pairs = Array.from(yield* sampled(mine), ([name, at]) => `${name}:${at}`);
-      out[sampleOf(source, start)] = `@${today()}|${pairs.join()}`;
+      const { way, places } = yield* sampled(mine);
+      const pairs = Array.from(places, ([name, at]) => `${name}:${at}`);
+      out[sampleOf(source, start, way)] = `@${today()}|${pairs.join()}`;
     }
   }
   return out;
@@ -281,8 +298,8 @@ const today = (): number => Math.floor(Date.now() / DAY);
 const FRESH = 45;
 
 /** The line that tells where some entries of a playlist are: two links of a user may have others. */
-const sampleOf = (source: Source, start: string): string =>
-  `@at|${start}${hash(source.url ? accountOf(source) : "")}`;
+const sampleOf = (source: Source, start: string, way: Way): string =>
+  `@at|${way === "url" ? "url|" : ""}${start}${hash(source.url ? accountOf(source) : "")}`;
 
 function sampleIn(text = ""): Sample {
   const [day, pairs = ""] = text.slice(1).split("|");
@@ -321,8 +338,9 @@ export async function heedPlaylists(
         break;
       }
       const start = startOf(source, mine[0]);
-      const sample = sampleIn(told.get(sampleOf(source, start)));
-      if (!told.has(`@${start}`) && !haveMoved(await inTurns(sampled(mine)), sample)) break;
+      const { way, places } = await inTurns(sampled(mine));
+      const sample = sampleIn(told.get(sampleOf(source, start, way)));
+      if (!told.has(`@${start}`) && !haveMoved(places, sample)) break;
       const go = await inTurns(toNames(source, mine, trash, { olds: mine, news: mine }));
       if (S.ch === ch && S.srcs.includes(source)) go();
     }

@@ -1,5 +1,6 @@
 import { beforeAll, expect, inject, test } from "vitest";
 import { desktop, reset } from "../../../test/desktop";
+import { heedPlaylists } from "../../common/sources";
 import { hold, memory } from "../../common/sources/deleted";
 import { type Deleted, nothingDeleted } from "../lib/deleted";
 import { parseM3U } from "../lib/m3u";
@@ -33,7 +34,15 @@ const marks = (c: CatalogItem) =>
   ].filter(Boolean);
 const marked = () => S.ch.flatMap((c) => (marks(c).length ? [`${c.name}: ${marks(c)}`] : [])).sort();
 
-test.each(["places", "pass", "passes", "places-editions", "pass-editions", "passes-editions"])(
+test.each([
+  "places",
+  "pass",
+  "passes",
+  "places-editions",
+  "pass-editions",
+  "passes-editions",
+  "passes-script",
+])(
   "what was said of a playlist's entries stays with them, and with no other, when it has %s",
   async (words) => {
     reset();
@@ -123,10 +132,12 @@ test("once addresses were others, what is hidden stays so with a new name, with 
   expect(await hidden("__ABcDEF", "now")).toEqual(["c"]);
 });
 
-test.each(["places", "pass", "passes", "places-editions", "pass-editions"])(
+test.each(["places", "pass", "passes", "places-editions", "pass-editions", "passes-script"])(
   "two devices of an account agree on a playlist's entries when it has %s, whenever each loads it",
   async (words) => {
     const url = `${h}/get.php?username=demo-s120-two-${words}&password=${p}`;
+    // Of the account before, the program may remember that names tell.
+    await heedPlaylists({ profiles: [], data: {} });
     const homes = new Map<string, { state: State; deleted: Deleted }>();
     let here = "";
     let [text, writes] = ["", 0];

@@ -91,7 +91,7 @@ test("who got another name is known by a stream that nobody else has", () => {
   expect(ids({ ...how, stream: undefined })).toEqual(["n1", "n2", "n3", "n4", "6", "n6"]);
 });
 
-test("who got another address is known by what only one of the old and one of the new is called", () => {
+test("who got another address is known by what it is called, and equal ones by their order", () => {
   const at = (id: string, group: string, name: string, url = id) => item(id, { group, name, url });
   const before = [
     at("1", "A", "one"),
@@ -108,7 +108,7 @@ test("who got another address is known by what only one of the old and one of th
   const mark = (c: CatalogItem) => c.group + c.name + c.url;
   const names = [(c: CatalogItem) => c.group + c.name, (c: CatalogItem) => c.name];
   const after = mergeSteps(before, list, "a", 1, { mark, names, stream: (c) => c.url!, former });
-  expect(finish(after).map((c) => c.id)).toEqual(["1", "n2", "n3", "n4", "5", "n6", "f2", "n8", "8"]);
+  expect(finish(after).map((c) => c.id)).toEqual(["1", "2", "4", "n4", "5", "n6", "f2", "f3", "8"]);
 });
 
 test("channels that are called as what they show tonight are known by their addresses", () => {

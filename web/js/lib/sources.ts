@@ -174,6 +174,8 @@ export function* mergeSteps(
   const ago = new Set(former);
   const called = names.at(-1);
   const rounds = names.map((name) => () => recall(came, gone, name, ago, take));
+  // Several that are called the same follow in their order.
+  if (called) rounds.push(() => rejoin(came, gone, names[0]!, take));
   const turn = stream && called ? yield* turnOf(came, gone, called, stream) : "first";
   if (stream && turn !== "never") {
     const mineBefore = catalogue.filter((c) => sourceId(c) === id);
