@@ -435,8 +435,7 @@ export const hostName = (address = ""): string =>
 
 /**
  * The memory of the same subscription or link. With its id a new source brings back favourites and resume points.
- * The record is to leave the memory only once the source is loaded: a mistyped password would lose it. The
- * television asks for accounts and playlists only; a portal gets a new id there.
+ * The record is to leave the memory only once the source is loaded: a mistyped password would lose it.
  */
 export function removedTwin(
   gone: readonly RemovedSource[] = [],

@@ -194,6 +194,25 @@ test("a mistyped password changes nothing, and a removed account comes back with
   await setHiddenItems([hidden], false);
 });
 
+test("a removed portal comes back with its favourites at another address of its server", async () => {
+  const [get_all_channels, js] = [[{ id: 2, name: "Une", cmd: "c2" }], { token: "T" }];
+  const stkReq = async (url: string) => ({
+    ok: true,
+    status: 200,
+    body: JSON.stringify({ js: url.includes("get_all_channels") ? get_all_channels : js }),
+  });
+  vi.stubGlobal("appx", { ...globalThis.appx, stkReq });
+  const add = (path: string) =>
+    addSource({ kind: "stk", url: `http://portail.example/${path}`, mac: "00:1A:79:00:00:01" });
+  const src = await add("c/");
+  const { id } = D.live[0]!;
+  toggleFav(id);
+  await removeSource(src);
+  await add("stalker_portal/c/");
+  expect([D.vis.has(id), isFav(id)]).toEqual([true, true]);
+  vi.unstubAllGlobals();
+});
+
 test("a playlist whose addresses change each time comes back with what was chosen in it", async () => {
   let loads = 0;
   vi.stubGlobal("Worker", undefined);

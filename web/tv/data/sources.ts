@@ -246,7 +246,7 @@ function read(entry: SourceEntry, plain = false): { fields: Fields; old?: Source
 export async function addSource(entry: SourceEntry, step: Step = () => {}, plain = false): Promise<Source> {
   const { fields, old } = read(entry, plain);
   const name = entry.name?.trim() || old?.name || "";
-  const twin = !old && fields.kind !== "stk" && removedTwin(S.srcGone, known(), fields);
+  const twin = !old && removedTwin(S.srcGone, known(), fields);
   const src: Source = {
     ...(old ?? { id: twin ? twin.id : newSourceId(), at: 0 }),
     ...fields,
@@ -283,7 +283,7 @@ export async function addSource(entry: SourceEntry, step: Step = () => {}, plain
 
 /** Adds a subscription of the account. It stays when its lists can't be had now: the message says why. */
 export async function bringSource(fields: SourceFields, secret: string): Promise<string> {
-  const twin = fields.kind !== "stk" && removedTwin(S.srcGone, known(), fields);
+  const twin = removedTwin(S.srcGone, known(), fields);
   const src: Source = {
     ...fields,
     ...(secret && { p: secret }),
