@@ -29,9 +29,10 @@ async function ageOf(c: CatalogItem, info: Viewer["info"]): Promise<number | nul
     if (!hasKey()) return "";
     let row: Row | null | undefined;
     const about = aboutOf(c, async () => (row = await info(c)));
-    await Promise.race([about, sleep(PATIENCE)]);
-    isSure = !!row || !c.vid;
-    return row ? (await about).year : "";
+    // Whoever looked at the film before may have asked.
+    const year = (await Promise.race([about, sleep(PATIENCE)]))?.year;
+    isSure = !!year || !!row || !c.vid;
+    return year ?? "";
   };
   const age = await titleAge(c, known, ask, S.tmdb, told).catch(() => undefined);
   if (age !== undefined && isSure && !isKnown(c)) void setOpt("ageC", { ...opt("ageC"), [c.id]: age });
