@@ -68,6 +68,8 @@ function withdraw(): void {
   for (const object of ["remote", "cast"] as const) if (!served(object)) delete appx?.[object];
   for (const object of ["rec", "gsync"] as const) if (!served(object)) delete page[object];
   delete appx?.["onMemLow" satisfies keyof typeof EVENT_MEMBERS.appx];
+  // It would press Escape, which is the Back key here. The page brings its own.
+  delete page["__andBack"];
 }
 
 /** Keeps the page as wide as it declares to be. */

@@ -30,9 +30,14 @@ test("a television that can't show the page says what to do", async () => {
       .replace("nomodule", "");
     await route.fulfill({ response: answer, body });
   });
+  const errors: string[] = [];
+  page.on("pageerror", ({ message }) => errors.push(message));
   await open();
   await page.getByText("Moteur d'affichage trop ancien").waitFor();
+  // Nobody hears the Back key yet.
+  await press("Escape");
   await page.unroute("**/");
+  expect(errors).toEqual([]);
 });
 
 test("three presses after the first account, and the lists are of the chosen countries", async () => {
