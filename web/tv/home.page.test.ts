@@ -425,6 +425,26 @@ test("a home whose categories are all hidden says where they come back, once the
   S.tvHid = { live: [], film: [], serie: [] };
 });
 
+test.each([
+  ["all is locked", { pin: "x", lock: ["film A"] }, {}, "déverrouillez dans Profils"],
+  ["nothing is for children", {}, { kidsMode: true }, "quittez le Mode Enfants dans Profils"],
+  ["all is locked for a child", { lock: ["film A"] }, { gProfiles: [{ kids: true }] }, "choisissez-en un"],
+])("a home where %s says what opens it, once all lists are there, and fills then", (_, closed, o, says) => {
+  const src = { ...S.srcs[0]!, url: "http://tv.test/a.m3u" };
+  const before = { pin: "", lock: [], o: S.o };
+  Object.assign(S, { srcs: [src], ch: some("film", 5), o: { ...S.o, ...o } }, closed);
+  reindex();
+  open();
+  expect(read($(".home-about"))).toContain("Chargement…");
+  src.at = 1;
+  home.refresh();
+  expect(read($(".home-about"))).toContain(says);
+  Object.assign(S, before);
+  reindex();
+  home.refresh();
+  expect(home.cur).toBe("rows");
+});
+
 test("who removes his only subscription is welcomed again", async () => {
   S.ch = some("film", 5);
   reindex();

@@ -22,7 +22,7 @@ import { genreTitles } from "./home/offer";
 import { type HomeRow, look, rows } from "./home/rows";
 import { Strip } from "./home/strip";
 import { OnAir } from "./pages";
-import { elsewhere } from "./pages/shared";
+import { elsewhere, isShut } from "./pages/shared";
 import { kids } from "./profiles";
 import { welcome } from "./settings";
 import { sportTick } from "./sport";
@@ -165,7 +165,7 @@ export class Home extends OnAir {
     const on = S.srcs.filter((src) => src.on !== false);
     const down = on.find((src) => src.err && src.err.at > src.at);
     // The short list of a start may hold nothing else.
-    const hidden = !boot.partial && TYPES.find((type) => D.groupsAll[type].length);
+    const hidden = (!boot.partial && TYPES.find((type) => D.groupsAll[type].length)) || TYPES.find(isShut);
     if (!on.length) this.hero.explain("Vos sources sont désactivées", "Activez-les dans Réglages › Sources.");
     else if (D.all.length)
       this.hero.explain(

@@ -651,6 +651,21 @@ export default [
     "Alle categorieën zijn verborgen: toon ze weer via Instellingen › Inhoud.",
   ],
   [
+    "Il n'y a rien ici pour les enfants : quittez le Mode Enfants dans Profils.",
+    "There is nothing here for children: leave Kids mode in Profiles.",
+    "Er is hier niets voor kinderen: verlaat de Kindermodus via Profielen.",
+  ],
+  [
+    "Tout est verrouillé ici pour ce profil enfant : choisissez-en un autre dans Profils.",
+    "Everything here is locked for this kids profile: choose another one in Profiles.",
+    "Hier is alles vergrendeld voor dit kinderprofiel: kies een ander via Profielen.",
+  ],
+  [
+    "Tout est verrouillé ici : déverrouillez dans Profils, avec le code PIN.",
+    "Everything here is locked: unlock it in Profiles, with the PIN.",
+    "Hier is alles vergrendeld: ontgrendel het via Profielen, met de pincode.",
+  ],
+  [
     "Choisissez une autre catégorie à gauche.",
     "Choose another category on the left.",
     "Kies links een andere categorie.",

@@ -1,15 +1,18 @@
 import { midnight } from "../../js/lib/guidegrid";
 import { isLive } from "../../js/lib/itemrules";
 import { shortDayName } from "../../js/lib/locale";
+import { isSep } from "../../js/lib/names";
 import { hold } from "../../js/lib/objects";
+import { canReload } from "../../js/lib/sources";
 import { finish } from "../../js/lib/steps";
 import { inTurns } from "../../js/pacing";
+import { boot } from "../../js/store";
 import type { CatalogItem, ItemId, ItemType } from "../../js/types/catalog";
 import type { ChannelProgramme, Programme } from "../../js/types/guide";
 import { byText, draw, html, ic, type Markup, nameLine, posterColor } from "../../js/util";
 import { bar, behind, hm, liveCard, logo, pct, posterCard, progImg } from "../cards";
 import { C } from "../ctx";
-import { D, imgSrc, nameOf, opt, S, shownItems } from "../data";
+import { D, imgSrc, lockHook, nameOf, opt, S, shownItems } from "../data";
 import { long, ok } from "../press";
 import { type RowSpec, working } from "../ui";
 
@@ -245,6 +248,20 @@ export function titleLogo(heading?: HTMLElement | null, address = "", alt = ""):
   img.src = imgSrc(address, 500);
 }
 
+/**
+ * Whether lock and children's mode let through nothing of a type. Neither the short list of a start tells, nor the lists
+ * while one has yet to come.
+ */
+export function isShut(type: ItemType): boolean {
+  if (!lockHook.active() || boot.partial || D.groupsAll[type].length) return false;
+  const on = S.srcs.filter((src) => src.on !== false);
+  return (
+    on.every((src) => src.at || !canReload(src)) &&
+    on.some(({ id }) => D.counts.get(id)?.[type]) &&
+    !D.full.some((c) => (c.type ?? "live") === type && !isSep(c))
+  );
+}
+
 /** Where to go from a category that has nothing of this type to show. */
 export function elsewhere(type: ItemType = "live"): string {
   if (!S.srcs.length) return "Ajoutez d'abord votre abonnement dans Réglages › Sources.";
@@ -253,5 +270,11 @@ export function elsewhere(type: ItemType = "live"): string {
   if (!S.ch.length) return "Vos listes ne sont pas encore là : l'accueil dit pourquoi.";
   if (D.groupsAll[type].length && !D.groups[type].length)
     return "Toutes les catégories sont masquées : réaffichez-les dans Réglages › Contenu.";
+  if (isShut(type)) {
+    if (opt("kidsMode")) return "Il n'y a rien ici pour les enfants : quittez le Mode Enfants dans Profils.";
+    return lockHook.child()
+      ? "Tout est verrouillé ici pour ce profil enfant : choisissez-en un autre dans Profils."
+      : "Tout est verrouillé ici : déverrouillez dans Profils, avec le code PIN.";
+  }
   return "Choisissez une autre catégorie à gauche.";
 }
