@@ -78,13 +78,17 @@ async function take(
   dist: string,
   start: () => Promise<Running>,
 ): Promise<Running | undefined> {
-  const { port } = new URL(origin);
+  // An address leaves its usual port out.
+  const port = new URL(origin).port || 80;
   const last = Date.now() + PATIENCE;
   for (;;) {
     try {
       return await start();
     } catch (e) {
-      if ((e as NodeJS.ErrnoException).code !== "EADDRINUSE") fail((e as Error).message);
+      const { code, message } = e as NodeJS.ErrnoException;
+      if (code === "EACCES")
+        fail(`Le système ne laisse pas Vyn TV utiliser le port ${port} : prenez-en un autre avec --port.`);
+      if (code !== "EADDRINUSE") fail(message);
     }
     const [other, version, build] = (await neighbour(origin)) ?? [];
     if (other === face) {

@@ -22,6 +22,7 @@ import { keepPort, portOf } from "../port";
 import type { Host } from "../room";
 import { openConfig } from "./config";
 import { openStore } from "./images/store";
+import { openJournal } from "./journal";
 import { openMemory } from "./recorder/memory";
 import { openKey, unwrap, wrap } from "./secrets";
 
@@ -137,6 +138,13 @@ test("under Windows a file that a virus scanner holds is waited for", async () =
   refuse("rename", "EBUSY", 2);
   await put(file, "1");
   expect(readFileSync(file, "utf8")).toBe("1");
+
+  const journal = openJournal(folder(), 1);
+  journal.add(["one"]);
+  await journal.read();
+  refuse("rename", "EBUSY", 2);
+  journal.add(["two"]);
+  expect(await journal.read()).toMatch(/one\n.* two\n/);
 });
 
 test("the top of a drive is taken though it can't be made, and one that isn't there is told", async () => {

@@ -1,9 +1,9 @@
-import { appendFile, readFile, rename, stat } from "node:fs/promises";
+import { appendFile, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { localTime } from "../../web/js/lib/localtime";
 import { redact, secretsFrom } from "../../web/js/lib/redact";
 import { openOutside } from "../desktop";
-import { makeFolder } from "../files";
+import { makeFolder, move } from "../files";
 import { list, type MakeRoom, str, strings } from "../room";
 
 export interface Journal {
@@ -31,7 +31,7 @@ export function openJournal(folder: string, most = 1_000_000): Journal {
     if (!text) return;
     if (size < 0) size = (await stat(file).catch(() => undefined))?.size ?? 0;
     if (size > most) {
-      await rename(file, older);
+      await move(file, older);
       size = 0;
     }
     await appendFile(file, text, { mode: 0o600 });

@@ -179,9 +179,9 @@ test("every tab hears the host through one stream, and comes back when the host 
 });
 
 test("a second start finds the first, and another program on the port is told", async () => {
-  const run = async (port: string) => {
+  const run = async (port: string, first = "") => {
     const args = ["start", "--no-open", "--port", port];
-    const code = `import(${JSON.stringify(resolve(DIST, "host/main.js"))}).then((m) => m.main(${JSON.stringify(args)}))`;
+    const code = `${first}import(${JSON.stringify(resolve(DIST, "host/main.js"))}).then((m) => m.main(${JSON.stringify(args)}))`;
     const child = spawn(process.execPath, ["-e", code], {
       env: { ...process.env, VYN_HOME: join(dir, "second") },
     });
@@ -193,6 +193,13 @@ test("a second start finds the first, and another program on the port is told", 
   const { origin } = running.host;
   expect(await run(new URL(origin).port)).toEqual([0, `Vyn TV est déjà ouvert : ${origin}\n`]);
   expect(await run(new URL(url).port)).toEqual([1, expect.stringContaining("pris par un autre programme")]);
+  const kept = `require("net").Server.prototype.listen = function () {
+    queueMicrotask(() => this.emit("error", Object.assign(new Error(), { code: "EACCES" })));
+  };`;
+  expect(await run("80", kept)).toEqual([
+    1,
+    expect.stringContaining("ne laisse pas Vyn TV utiliser le port 80 :"),
+  ]);
   // Whatever the port: one folder has one host.
   writeFileSync(join(dir, "second/pc/open"), new URL(origin).port);
   expect(await run(new URL(url).port)).toEqual([0, `Vyn TV est déjà ouvert : ${origin}\n`]);
