@@ -500,8 +500,10 @@ it("records every broadcast of a programme, but for those that the user calls of
   const [planned, , off] = moved.map((p) => ({ s: p.s + HOUR, e: p.e + HOUR }));
   expect([applyRules(), S.sch]).toMatchObject([0, [{ ps: planned!.s, e: planned!.e + 2 * MINUTE }]]);
   // The rule is chosen again where it was called off.
+  $("#toasts")!.replaceChildren();
   addRule(one, "Le Journal", off!.s);
   expect([S.rules.length, S.sch.length]).toEqual([1, 2]);
+  expect(toasts()[0]).toContain("2 diffusions programmées");
   drawNow();
   click("#rRul button");
   await vi.waitFor(() => expect([S.rules, S.sch]).toEqual([[], []]));

@@ -449,6 +449,8 @@ test("every airing is planned, but not the one that the user called off", async 
   host.plans[0]!.on = 1;
   await recRefresh();
   expect(C.isScheduled!(tf1, news!)).toBe(false);
+  await recRule(tf1, news!);
+  expect(said()).toContain("1 diffusion programmée");
   host.on = [{ id: "tf1", file: "/rec/TF1.ts", start: NOW, bytes: 1 }];
   await recRefresh();
   const act = recFromGuide(tf1, news!);

@@ -8,7 +8,7 @@ import type { Programme } from "../../js/types/guide";
 import type { RecordingPlan, RecordingRule, RecordingSchedule } from "../../js/types/recording";
 import { catalogue } from "../catalogue";
 import { author } from "../people/viewer";
-import { isRecording, keyOf } from "./running";
+import { isBusy, isRecording, keyOf } from "./running";
 
 /* What is planned, and what rules want from the guide: each face keeps its plans and rules in its own way. */
 
@@ -116,5 +116,20 @@ export function planner({ keyOf, pad, programmes, address, again }: Way) {
     return key ? addTo(rules, { id, cid: c.id, key, title, name: catalogue.name(c), by }, start) : undefined;
   }
 
-  return { compare, planFor, airing, withRule };
+  /**
+   * How many recordings of a programme are planned on a channel, or run. What was stopped keeps its plan until its end:
+   * that had begun in the plans `before`, unlike what begins at this moment.
+   */
+  function countOf(
+    plans: readonly RecordingSchedule[],
+    before: readonly RecordingSchedule[],
+    { id }: CatalogItem,
+    title: string,
+  ): number {
+    const stopped = isBusy(id) ? [] : before.filter((p) => p.on).map((p) => p.id);
+    const isOf = (p: RecordingSchedule) => p.cid === id && keyOf(p.title) === keyOf(title);
+    return plans.filter((p) => isOf(p) && !stopped.includes(p.id)).length;
+  }
+
+  return { compare, planFor, airing, withRule, countOf };
 }

@@ -150,7 +150,7 @@ async function start({ cid, url, name, title, s, e, after }: RecordingSchedule):
 
 // One by one
 
-const { compare, planFor, withRule } = planner({
+const { compare, planFor, withRule, countOf } = planner({
   keyOf: normName,
   pad: () => S.pad * MINUTE,
   programmes: (c) => catalogue.epgOf(c),
@@ -217,7 +217,9 @@ export function addRule(c: CatalogItem, title: string, start: number): void {
     return toast(`Les diffusions de « ${title} » ne peuvent pas être reconnues à leur titre`, "warn");
   S.rules = rules;
   changed();
-  const n = applyRules();
+  const before = S.sch;
+  applyRules();
+  const n = countOf(S.sch, before, c, title);
   const found = n ? `${n} diffusion${s(n)} programmée${s(n)}` : "aucune diffusion à venir pour le moment";
   toast(`Série « ${title} » : ${found}. Les prochaines seront ajoutées automatiquement.`, "ok", { ms: 6000 });
 }

@@ -28,7 +28,7 @@ const AHEAD = 80;
 /** A programme that begins so close to the chosen time is probably the one that is meant. */
 const NEAR = 16 * MINUTE;
 
-const { compare, planFor, airing, withRule } = planner({
+const { compare, planFor, airing, withRule, countOf } = planner({
   keyOf: titleKey,
   pad,
   programmes: (c, all) => epgOf(c, all ? Number.POSITIVE_INFINITY : AHEAD),
@@ -156,7 +156,9 @@ export async function recRule(c: CatalogItem, { t, s: start }: Programme): Promi
   if (!rules)
     return say(`Les diffusions de « ${t} » ne peuvent pas être reconnues à leur titre`, "warn", 6000);
   void setOpt("recRules", rules);
-  const n = await applyRules();
+  const before = REC.sched;
+  await applyRules();
+  const n = countOf(REC.sched, before, c, t);
   say(
     `« ${t} » : ${n} diffusion${s(n)} programmée${s(n)}. Les suivantes seront ajoutées automatiquement.`,
     "ok",
