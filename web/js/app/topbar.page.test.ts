@@ -8,6 +8,7 @@ const ch = (["live", "film", "serie"] as const).map((type, n) => item(`c${n}`, `
 const srcs = [{ id: "a", kind: "xt" as const, name: "", h: "http://tv.example", at: 1, on: true }];
 
 beforeAll(async () => {
+  globalThis.rec = {};
   await desktop();
   await document.fonts.ready;
   fitBar($("#top"), 6);
@@ -16,8 +17,9 @@ beforeEach(() => reset({ ch, srcs }));
 
 const box = (el: Element) => el.getBoundingClientRect();
 
+const frame = () => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
+
 test("from tab to tab the tabs keep their words and their places, and the last button is in the window", async () => {
-  const frame = () => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
   for (const width of [684, 768, 1024, 1180, 1242, 1280, 1366, 1536]) {
     await page.viewport(width, 700);
     await vi.waitFor(() => expect(innerWidth).toBe(width));
@@ -30,6 +32,18 @@ test("from tab to tab the tabs keep their words and their places, and the last b
       expect(box($("#bProf")!).right, `${width} px, ${tab}`).toBeLessThanOrEqual(width);
     }
     expect([width, [...places]]).toEqual([width, [expect.any(String)]]);
+  }
+  await page.viewport(1440, 900);
+});
+
+test("in a small window the last button is there while something is recorded", async () => {
+  $("#bRec")!.classList.add("busy");
+  await page.viewport(456, 410);
+  await vi.waitFor(() => expect(innerWidth).toBe(456));
+  for (const tab of ["live", "film", "serie"]) {
+    click(`#tabs [data-t="${tab}"]`);
+    await frame();
+    expect(box($("#bProf")!).right, tab).toBeLessThanOrEqual(456);
   }
   await page.viewport(1440, 900);
 });
