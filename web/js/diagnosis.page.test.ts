@@ -8,6 +8,7 @@ import type { Ctx } from "./app/ctx";
 import { tell } from "./changes";
 import { checkFavs, health, reports } from "./diagnosis/tools";
 import { LOG } from "./lib/trailer";
+import { getLog } from "./player";
 import { boot, opt, S, setOpt, setOpts } from "./store";
 import type { CatalogItem } from "./types/catalog";
 import type { NetTestResult } from "./types/host";
@@ -289,4 +290,10 @@ test("a report of another device that was removed here stays away", async () => 
   for (const id of ["r1", "r3", "r2"]) click(pane.querySelector(`[data-do="drop"][data-id="${id}"]`)!);
   expect([S.repIn, S.reports, opt("repHide")]).toEqual([[], [], ["r1", "r3"]]);
   expect(pane.textContent).toContain("Aucun rapport.");
+});
+
+test("the journal says why a promise failed, also where the stack doesn't", () => {
+  const reason = Object.assign(new TypeError("Load failed"), { stack: "load@http://tv/app.js:1:2" });
+  dispatchEvent(new PromiseRejectionEvent("unhandledrejection", { promise: Promise.resolve(), reason }));
+  expect(getLog().at(-1)!.m).toContain("TypeError: Load failed\nload@");
 });

@@ -114,7 +114,10 @@ function onError(e: ErrorEvent): void {
 
 function onRejection({ reason }: PromiseRejectionEvent): void {
   if (/AbortError|TimeoutError/.test(String(reason?.name))) return;
-  note(`promesse : ${reason?.stack || reason?.message || reason}`);
+  const { message, stack } = reason ?? {};
+  // Only Chromium's stack begins with what went wrong.
+  const where = stack && !stack.includes(message) ? `${reason}\n${stack}` : stack;
+  note(`promesse : ${where || message || reason}`);
 }
 
 export function init(): void {

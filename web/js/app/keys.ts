@@ -186,15 +186,20 @@ const PILE: readonly Layer[] = [
   { steps: () => st.edit, takeOff: toggleEdit },
 ];
 
-/** Browsers empty a search field, and tell so as long as it has the focus. */
-const emptiesItself = (field: EventTarget | null): boolean =>
-  field instanceof HTMLInputElement && field.type === "search" && !!field.value;
+const isSearch = (el: EventTarget | null): el is HTMLInputElement =>
+  el instanceof HTMLInputElement && el.type === "search";
 
-function onEscape({ target, isTrusted }: KeyboardEvent): void {
+function onEscape(e: KeyboardEvent): void {
+  const { target, isTrusted } = e;
   const dialog = $("dialog[open]");
   if (popOpen() || (dialog && !isTrusted)) takeTop();
-  else if (dialog && emptiesItself(target)) return;
-  else if (isTyping(target)) (target as HTMLElement).blur();
+  else if (dialog && isSearch(target)) {
+    // Browsers empty the field, and tell so as long as it has the focus.
+    if (target.value) return;
+    // Safari's takes the key also when it is empty, and the dialog would stay.
+    e.preventDefault();
+    takeTop();
+  } else if (isTyping(target)) (target as HTMLElement).blur();
   // Browsers close a dialog by themselves, but only when it was a hand that pressed.
   else if (!dialog) takeTop();
 }

@@ -146,6 +146,8 @@ test("the guide says when it has no channel of that name, and shows all again on
   await userEvent.keyboard("{Escape}");
   await vi.waitFor(() => expect($("#gNone")!.hidden).toBe(true));
   expect([filter.value, document.activeElement]).toEqual(["", filter]);
+  // Safari's field keeps the key also when it is empty.
+  addEventListener("keydown", (e) => e.preventDefault(), { once: true });
   await userEvent.keyboard("{Escape}");
   expect($<HTMLDialogElement>("#dGrid")!.open).toBe(false);
 });

@@ -1,3 +1,10 @@
+/** Of two codes in three letters, Safari knows one. These are the others of languages that the options name. */
+const SECOND = new Map([
+  ["fre", "fr"],
+  ["ger", "de"],
+  ["dut", "nl"],
+]);
+
 /**
  * The one code of a language. Streams, files and services spell it in two letters or three, and some languages have
  * two of those: "fre", "fra" and "FR" are "fr". Empty when none is named.
@@ -5,7 +12,7 @@
 export function langOf(code = ""): string {
   try {
     const { language } = new Intl.Locale(code.trim());
-    return language && language !== "und" ? language : "";
+    return language && language !== "und" ? (SECOND.get(language) ?? language) : "";
   } catch {
     return code.trim().toLowerCase();
   }

@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { S } from "../store";
 import { pickHlsAudio } from "./modes";
 import { audioBad, audioLabel, nativeOk, niceTrack, pickAudio } from "./tracks";
@@ -66,4 +66,13 @@ test.each([
 ])("%s with %s and %j plays directly: %s", (url, codec, sounds, ok) => {
   const audio = sounds.map((c) => ({ lang: "", title: "", codec: c }));
   expect(nativeOk({ ok: true, dur: 1, video: { codec, w: 1 }, audio, subs: [], hdr: false }, url)).toBe(ok);
+});
+
+test("a preferred language is found by its other code too, which Safari leaves as it is", () => {
+  const same = class {
+    constructor(readonly language: string) {}
+  };
+  vi.spyOn(Intl, "Locale").mockImplementation(same as never);
+  const tracks = [{ lang: "eng" }, { lang: "fre" }, { lang: "ger" }, { lang: "dut" }];
+  expect(["fr", "de", "nl"].map((wanted) => pickAudio(tracks, wanted))).toEqual([1, 2, 3]);
 });
