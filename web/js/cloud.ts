@@ -2,6 +2,7 @@ import "./cloud.css";
 import { sharedWhen } from "../common/people/account";
 import { hear } from "./changes";
 import { configured, expired, lastSync, login, run, status, user, welcome } from "./cloud/account";
+import { screens } from "./cloud/corner";
 import { onDevice, onSignedIn } from "./cloud/device";
 import { type Shell, use } from "./cloud/shell";
 import { sync } from "./devices";
@@ -34,8 +35,6 @@ export {
 } from "./cloud/account";
 export { gButton } from "./cloud/button";
 export { menuItems, refreshUI } from "./cloud/corner";
-
-const screens = () => import("./cloud/screens");
 
 /** Draws the account into the settings. */
 export const settings = async (at: HTMLElement): Promise<void> => (await screens()).settings(at);

@@ -6,6 +6,7 @@ import { missed } from "./lib/updates";
 import { afterBoot } from "./lib/updwatch";
 import { reportText } from "./report";
 import { toast } from "./ui";
+import { loadOnce } from "./util";
 import { VERSION } from "./version";
 
 /*
@@ -15,7 +16,8 @@ import { VERSION } from "./version";
 
 export type { Shell };
 
-const tools = () => import("./diagnosis/tools");
+const tools = loadOnce(() => import("./diagnosis/tools"));
+const updates = loadOnce(() => import("./update"));
 
 /** Panes of the section "Diagnostic". Each fills the element that it is given, and follows its own buttons. */
 export const verdict = async (el: HTMLElement): Promise<void> => (await tools()).verdict(el);
@@ -29,9 +31,9 @@ export const selfTest = async (): Promise<void> => (await tools()).selfTest();
 export const checkFavs = async (): Promise<void> => (await tools()).checkFavs();
 
 /** The pane of the section "Mises à jour". */
-export const updatePane = async (el: HTMLElement): Promise<void> => (await import("./update")).updatePane(el);
+export const updatePane = async (el: HTMLElement): Promise<void> => (await updates()).updatePane(el);
 /** The user asks for a new version. */
-export const checkUpdate = async (): Promise<void> => void (await import("./update")).lookForUpdate();
+export const checkUpdate = async (): Promise<void> => void (await updates()).lookForUpdate();
 
 export const init = (ctx: Shell): void => use(ctx);
 
@@ -42,5 +44,5 @@ export function start(ctx: Shell): void {
     setTimeout(toast, 5000, missed(update.ver, !!globalThis.android), "warn", { ms: 14_000 });
   setTimeout(() => crashNotice(VERSION, () => reportText("démarrage après la fermeture")), 4000);
   void import("./telemetry").then((t) => t.start(ctx));
-  if (canUpdate()) void import("./update").then((u) => u.start());
+  if (canUpdate()) void updates().then((u) => u.start());
 }

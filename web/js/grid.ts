@@ -1,6 +1,6 @@
 import type { Shell } from "./grid/view";
 import { atLeisure } from "./pacing";
-import { sleep } from "./util";
+import { loadOnce, sleep } from "./util";
 
 /*
  * "Programme TV": the guide of all channels, one above the other. It is loaded some time after the start: whoever opens
@@ -14,7 +14,7 @@ export function init(ctx: Shell): void {
   shell = ctx;
 }
 
-const load = async () => (view ??= await import("./grid/view"));
+const load = loadOnce(async () => (view = await import("./grid/view")));
 
 export async function start(): Promise<void> {
   await sleep(15_000);

@@ -5,20 +5,22 @@ import { type Shell, use } from "./home/shell";
 import { opt } from "./store";
 import type { CatalogItem } from "./types/catalog";
 import type { Tab } from "./types/feature";
+import { loadOnce } from "./util";
 
 /* The home of the PC and phone face, and what it knows of the user's evening and series. */
 
 export { afterEnd, isQueued, toggleQueue } from "./home/evening";
 export { resumable } from "./home/resume";
 
+const recap = loadOnce(() => import("./recap"));
+
 /** Opens "Mon année". */
-export const openRecap = (year?: number): void =>
-  void import("./recap").then((recap) => recap.openRecap(year));
+export const openRecap = (year?: number): void => void recap().then((view) => view.openRecap(year));
 
 /** The titles to go on with, the latest first. */
 export const resumeList = (): CatalogItem[] => resumable().map(({ it }) => it);
 
-const screen = () => import("./home/screen");
+const screen = loadOnce(() => import("./home/screen"));
 
 export const tabs: readonly Tab[] = [
   {

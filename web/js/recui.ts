@@ -5,7 +5,7 @@ import { recorder, type Shell, use } from "./recui/shell";
 import { opt } from "./store";
 import type { CatalogItem } from "./types/catalog";
 import { toast } from "./ui";
-import { $, html, s, update } from "./util";
+import { $, html, loadOnce, s, update } from "./util";
 
 /* Recordings: now, at a time, by programme and by rule. Their dialog is loaded when it is first opened. */
 
@@ -26,6 +26,8 @@ export { canDl } from "./recui/shell";
 
 let view: typeof import("./recui/view") | undefined;
 
+const load = loadOnce(async () => (view = await import("./recui/view")));
+
 /** Opens the dialog, with a recording to plan in its form. Times are shown times. */
 export async function openPlan(
   c?: CatalogItem | null,
@@ -34,8 +36,7 @@ export async function openPlan(
   title?: string,
 ): Promise<void> {
   if (!recorder()) return toast("Disponible dans l'application Windows", "warn");
-  view ??= await import("./recui/view");
-  view.open(c ?? undefined, { s, e, title });
+  (await load()).open(c ?? undefined, { s, e, title });
 }
 
 export const recsShown = (): boolean => !!view?.isOpen();

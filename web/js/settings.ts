@@ -1,14 +1,12 @@
 import { type Shell, use } from "./settings/shell";
 import { lockShown } from "./ui";
+import { loadOnce } from "./util";
 
 /* The settings. They are loaded while nothing goes on, so that they open at once. */
 
 let view: typeof import("./settings/view") | undefined;
 
-async function load(): Promise<typeof import("./settings/view")> {
-  view ??= await import("./settings/view");
-  return view;
-}
+const load = loadOnce(async () => (view = await import("./settings/view")));
 
 /** Opens the settings, at a section or where they were left. Behind a lock they stay closed. */
 export async function openSettings(section?: string): Promise<void> {

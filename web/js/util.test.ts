@@ -1,5 +1,5 @@
-import { expect, test } from "vitest";
-import { esc, fmtBytes, fmtDur, fmtT, hash, html, ic, initials, lum } from "./util";
+import { expect, test, vi } from "vitest";
+import { esc, fmtBytes, fmtDur, fmtT, hash, html, ic, initials, loadOnce, lum } from "./util";
 
 test("stable ids keep their value", () => {
   expect([hash("abc"), hash("")]).toEqual(["7aigaz", "ztntfp"]);
@@ -11,6 +11,15 @@ test("formats", () => {
   expect([1073741825, 1073741824, 1048576].map(fmtBytes)).toEqual(["1,00 Go", "1024 Mo", "1024 Ko"]);
   expect(["la une hd", "!!!", "E\u0301lan", "हिन्दी समाचार"].map(initials)).toEqual(["LU", "?", "É", "हस"]);
   expect([lum("#FFFFFF"), lum("#fff")]).toEqual([1, 0]);
+});
+
+test("a part of the program is loaded once, whoever asks meanwhile, and again after a failure", async () => {
+  const load = vi.fn(async () => "there").mockRejectedValueOnce(new Error("network"));
+  const part = loadOnce(load);
+  const tries = await Promise.allSettled([part(), part()]);
+  expect(tries.map(({ status }) => status)).toEqual(["rejected", "rejected"]);
+  expect(await Promise.all([part(), part()])).toEqual(["there", "there"]);
+  expect(load).toHaveBeenCalledTimes(2);
 });
 
 test("markup escapes every outside value", () => {

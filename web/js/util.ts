@@ -33,6 +33,19 @@ export const $$ = <E extends HTMLElement = HTMLElement>(
 
 export const sleep = (ms: number): Promise<void> => new Promise((done) => setTimeout(done, ms));
 
+/**
+ * Loads a part of the program when it is first asked for. Whoever asks meanwhile gets the same promise: Safari answers a
+ * second `import()` before the module has run. After a failure the next one tries again.
+ */
+export function loadOnce<T>(load: () => Promise<T>): () => Promise<T> {
+  let asked: Promise<T> | undefined;
+  return () =>
+    (asked ??= load().catch((e) => {
+      asked = undefined;
+      throw e;
+    }));
+}
+
 export interface Debounced<A extends unknown[]> {
   (...args: A): void;
   /** Drops the pending call and runs at once, without arguments. */

@@ -11,7 +11,7 @@ import { canReload } from "../js/lib/sources";
 import { breathe, workAfter } from "../js/pacing";
 import { boot } from "../js/store";
 import type { CatalogItem } from "../js/types/catalog";
-import { html, make, sleep, update } from "../js/util";
+import { html, loadOnce, make, sleep, update } from "../js/util";
 import { posterUrl } from "./cards";
 import { C } from "./ctx";
 import { D, S, srcLabel } from "./data";
@@ -270,13 +270,15 @@ export class Home extends OnAir {
   }
 }
 
+const recap = loadOnce(() => import("./recap"));
+
 /** What the home brings to menus, screens and the player. */
 export function installHome(): void {
   // What it suggests is worked out while the remote rests.
   workAfter(() => whenIdle(1500));
   Object.assign(C, {
     ...{ inQueue, queueToggle, nextOfEvening, watchEnded, genreTitles, sportTick },
-    monthShow: async (previous?: boolean) => (await import("./recap")).monthShow(previous),
-    recapShow: async (year?: number) => (await import("./recap")).recapShow(year),
+    monthShow: async (previous?: boolean) => (await recap()).monthShow(previous),
+    recapShow: async (year?: number) => (await recap()).recapShow(year),
   });
 }

@@ -1,11 +1,12 @@
 import { expiryWarning } from "../js/lib/account";
+import { loadOnce } from "../js/util";
 import { S, srcLabel } from "./data";
 import { toast } from "./ui";
 
 export { backupNow, backupRows, bkOk, exportM3U, installBackups, restore, takeBackup } from "./maint/backups";
 export { explainCut } from "./maint/cut";
 
-const tools = () => import("./maint/tools");
+const tools = loadOnce(() => import("./maint/tools"));
 
 /** "Rapport de santé", "D'où vient le problème ?" and "Repérer les chaînes mortes". */
 export const selfTest = async (): Promise<void> => (await tools()).selfTest();

@@ -1,5 +1,6 @@
 import { breathe } from "../js/pacing";
 import type { Change } from "../js/types/changes";
+import { loadOnce } from "../js/util";
 import { accountStart } from "./account";
 import { follow } from "./followed";
 import { Home } from "./home";
@@ -43,11 +44,12 @@ async function ready<M>(module: Promise<M>): Promise<M> {
 const ITEMS: readonly Change[] = ["catalogue", "profile", "fav", "history", "look"];
 
 /** Films and series are one class, loaded with the first of them. */
+const vod = loadOnce(() => import("./pages/vod"));
 const titles = (id: "film" | "serie", label: string, icon: IconName): ScreenRecord => ({
   id,
   label,
   icon,
-  make: async () => new (await ready(import("./pages/vod"))).Vod(id),
+  make: async () => new (await ready(vod())).Vod(id),
   old: [...ITEMS, "view"],
   ahead: true,
   tip: "vod",

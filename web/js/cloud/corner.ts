@@ -1,11 +1,14 @@
 import { shownName } from "../lib/profile";
 import { curProfile } from "../store";
 import type { MenuItem } from "../types/ctx";
-import { $ } from "../util";
+import { $, loadOnce } from "../util";
 import { displayName, email, lastError, login, logout, run, user } from "./account";
 import { shell } from "./shell";
 
 /* The account at the button of the one who watches: a ring around it, and what its menu offers. */
+
+/** What the account shows beyond this menu. */
+export const screens = loadOnce(() => import("./screens"));
 
 /** Shows on the profile's button how the account is: a green ring, or an orange one. */
 export function refreshUI(): void {
@@ -26,10 +29,7 @@ export function menuItems(): MenuItem[] {
     return [
       { hdr: "Compte Google" },
       { label: "Se connecter avec Google", icon: "users", fn: () => void login() },
-      {
-        label: "Pourquoi se connecter ?",
-        fn: () => void import("./screens").then((screens) => screens.invite()),
-      },
+      { label: "Pourquoi se connecter ?", fn: () => void screens().then((all) => all.invite()) },
     ];
   return [
     { hdr: email() || displayName() || "Compte Google" },

@@ -8,7 +8,7 @@ import { HOUR, MINUTE } from "../../js/lib/units";
 import { mine } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { GuideCheck, Programme } from "../../js/types/guide";
-import { $, hours, html, ic, type Markup } from "../../js/util";
+import { $, hours, html, ic, loadOnce, type Markup } from "../../js/util";
 import { calm, inCalm } from "../calm";
 import { hm, pct } from "../cards";
 import { C } from "../ctx";
@@ -211,11 +211,13 @@ function guide(c: CatalogItem): void {
   layer.focus("list");
 }
 
+const loadGrid = loadOnce(() => import("../grid"));
+
 async function openGrid(c?: CatalogItem): Promise<void> {
   // It would begin, and end when the guide is there.
   C.previewStop();
   const [under, video] = [top(), playing()];
-  const grid = await import("../grid");
+  const grid = await loadGrid();
   // The first time it takes a while: the viewer may have pressed again, or chosen something else.
   if (top() === under && playing() === video) grid.openGrid(c);
 }
