@@ -29,7 +29,7 @@ export {
   unlocked,
 } from "./profiles/pin";
 export { kids, lockActive } from "./profiles/sight";
-export { addProfile, beginWith, init, open, pick, renameMe, switchTo } from "./profiles/who";
+export { addProfile, beginWith, init, moveProfile, open, pick, renameMe, switchTo } from "./profiles/who";
 
 /** Draws the two buttons of the top bar: who watches, and whether protected things show. */
 export function refreshBadge(): void {

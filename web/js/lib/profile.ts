@@ -122,6 +122,38 @@ export function profilesBack(list: readonly Profile[], before: readonly Profile[
   return [...back, ...gone.values()];
 }
 
+// Meeting an account
+
+/** Every device begins with a profile of this id. */
+export const FIRST = "p0";
+
+/**
+ * The id by which that profile, one of `mine`, goes on in the first account that its device meets. Where it is a child's on
+ * one side alone, and no name says otherwise, it stands for two people: this one has a namesake there, or a new id. One
+ * that nobody has `used` is nobody's, as long as the account has an adult.
+ */
+export function idAmong(
+  theirs: readonly Profile[],
+  mine: readonly Profile[],
+  used: boolean,
+  now: number,
+): string {
+  const gone = goneProfiles(theirs);
+  const people = theirs.filter((p) => !gone.has(p.id));
+  const [own, other] = [mine, people].map((list) => list.find((p) => p.id === FIRST));
+  const isLike = (p: Profile) => !p.kids === !own?.kids;
+  if (!own || !other || isLike(other)) return FIRST;
+  if (own.name !== UNNAMED && own.name === other.name) return FIRST;
+  if (!used && !own.kids && people.some(isLike)) return FIRST;
+  const held = new Set(mine.map((p) => p.id));
+  const namesake = people.find((p) => isLike(p) && p.name === own.name && !held.has(p.id));
+  if (namesake) return namesake.id;
+  for (const p of theirs) held.add(p.id);
+  let at = now;
+  while (held.has(`p${at.toString(36)}`)) at++;
+  return `p${at.toString(36)}`;
+}
+
 // Beginning with them
 
 /** What a device knows of a family: its code, and which profiles are children's. */

@@ -104,6 +104,29 @@ test("a code that was chosen before the first exchange doesn't replace the famil
   expect((await older.run(file)).par![0].pin).toBe("new");
 });
 
+test("what parents barred on a device stays when it meets its first account, and its code fills what that lacks", async () => {
+  const { par, ...others } = await device({ lock: ["a"] }).run();
+  const file: SharedData = { ...others, par: [{ ...par![0], askProfile: true }, now++] };
+  const member = device();
+  await member.run(file);
+  const bedtime = { curfew: true, curfewFrom: "20:00", curfewTo: "08:00" };
+  const strict = device({ pin: "ours", lock: ["b"], o: bedtime });
+  let next = await strict.run(file);
+  for (const { S, run } of [strict, member]) {
+    expect(await run(next)).toEqual(next);
+    expect(S).toMatchObject({ pin: "ours", lock: ["a", "b"], o: { ...bedtime, askProfile: true } });
+  }
+  const late = device({ pin: "late", lock: ["c"] });
+  next = await late.run(next);
+  expect([late.S.pin, late.S.lock]).toEqual(["ours", ["a", "b", "c"]]);
+
+  // Who was with the account brings nothing back, not even after it has begun anew with it.
+  Object.assign(member.S, { pin: "", lock: [] });
+  next = await member.run(next);
+  strict.S.o = { ...strict.S.o, shared: {}, seen: { strict: 1 } };
+  expect([(await strict.run(next)).par, strict.S.pin]).toEqual([next.par, ""]);
+});
+
 test("a device whose clock is months ahead forgets no removal and no reminder", async () => {
   const soon = { id: "r1", cid: "x1", s: now + 24 * HOUR, t: "Match", name: "" };
   const { S, run } = device({ srcs: [xt("pw")], rem: [soon] });

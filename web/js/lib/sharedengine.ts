@@ -12,6 +12,7 @@ import {
   alive,
   byKey,
   hasPw,
+  joinPar,
   mergeShared,
   movedSrcs,
   openPw,
@@ -81,13 +82,14 @@ export interface SharedHooks {
 /**
  * The marks of this device. `who` tells with which account they were exchanged, `met` which settings were looked at
  * before: what stands there without a mark since is somebody's choice, unless it is the default of a new version.
- * `first` tells that nothing was exchanged with that account yet. `ks` are the keys of the items in `FAMILY`: the
- * catalogue may lose them.
+ * `first` tells that nothing was exchanged with that account yet, `alone` that nothing ever was with any. `ks` are the
+ * keys of the items in `FAMILY`: the catalogue may lose them.
  */
-type Marks = Partial<SharedData> & {
+export type Marks = Partial<SharedData> & {
   who?: string;
   met?: readonly string[] | 1;
   first?: 1;
+  alone?: 1;
   ks?: Record<ItemId, PortableKey>;
 };
 
@@ -215,6 +217,8 @@ export function makeShared(h: SharedHooks): SharedEngine {
     const other = !!who && !!held.who && who !== held.who;
     const out: Marks = other ? elsewhere(held) : { ...held };
     if (other || !held.par) out.first = 1;
+    // An old backup, or the wish for all that the account has, takes the marks of a device that was with one.
+    if (held.alone || !(held.par || held.who || S.o["seen"])) out.alone = 1;
     if (who) out.who = who;
     if (who !== held.who && who) h.onAccount?.();
     if (h.srcsOn()) {
@@ -391,7 +395,8 @@ export function makeShared(h: SharedHooks): SharedEngine {
       const [now, age] = [h.now(), h.trueNow()];
       const pulling = !Object.keys(local).length;
       // The account's answer took its time: what was done meanwhile counts.
-      const stamped = pulling ? { srcs: asFound() } : stampNow(idx, now);
+      const stamped: Marks = pulling ? { srcs: asFound() } : stampNow(idx, now);
+      if (stamped.alone && remote?.par) remote = { ...remote, par: joinPar(remote.par, parental()) };
       const mine = pulling ? {} : conceding(stamped, remote ?? {});
       const m = mergeShared(mine, remote, age);
 

@@ -216,6 +216,24 @@ export const parOf = ({ pin, lock, lockAuto, o }: ParentalState): Parental => ({
 });
 
 /**
+ * The account's parental block with what parents set on a device that joins: the locks of both sides count, and its code
+ * and its bedtime where the account has none. It is but a moment younger: any gesture made since holds.
+ */
+export function joinPar([theirs, at]: DatedValue<Parental>, own: Parental): DatedValue<Parental> {
+  const { pin, lockAuto, curfew, curfewFrom, curfewTo } = own;
+  const held = theirs?.lock ?? [];
+  const lock = [...new Set([...held, ...own.lock])];
+  const more: Partial<Parental> = {
+    ...(pin && !theirs?.pin && { pin }),
+    // Without a code nobody has locked anything by it.
+    ...(pin && lockAuto && theirs?.lockAuto === false && { lockAuto }),
+    ...(lock.length > held.length && { lock }),
+    ...(curfew && !theirs?.curfew && { curfew, curfewFrom, curfewTo }),
+  };
+  return Object.keys(more).length ? [{ ...theirs, ...more }, after(0, at)] : [theirs, at];
+}
+
+/**
  * Puts a parental block in place, but for what it doesn't name: versions differ in that. Its options go through `set`,
  * which is the store's own way to change them.
  */

@@ -58,6 +58,14 @@ function keepRemoved(): void {
   sync.soon(1500);
 }
 
+/** Gives a profile another id, with all that hangs on it. */
+export function moveProfile(from: string, to: string): void {
+  byId(from)!.id = to;
+  if (S.prof === from) S.prof = to;
+  passOn(from, to);
+  changed();
+}
+
 /** Goes to another profile. False when its code, or that of the child who leaves, wasn't given. */
 export async function switchTo(id: string): Promise<boolean> {
   const from = curProfile();

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { written as writing } from "../../common/account/exchange/records";
-import { childFirst, dropGone, familyOf, goneProfiles } from "../lib/profile";
+import { childFirst, dropGone, familyOf, goneProfiles, idAmong } from "../lib/profile";
 import { finish } from "../lib/steps";
 import { hiddenKeys } from "../lib/synchide";
 import { keyIndex } from "../lib/synckeys";
@@ -249,6 +249,29 @@ test("a device that gets a family's code begins with a child who is still there"
   ];
   expect(childFirst(familyOf(""), "code", people)?.id).toBe("p2");
   expect(childFirst(familyOf("", people), "code", people)).toBeUndefined();
+});
+
+test.each([
+  ["Papa", "Léa+", "p5"],
+  ["Principal", "Principal+", "p5"],
+  ["Léa", "Léa+", "p0"],
+  ["Papa", "Maman", "p0"],
+  ["Papa,Léa+", "Léa+", "p1"],
+  ["Papa,Léa", "Léa+", "p5"],
+  ["Papa,Tom+,Eva+,Zoé", "Léa+", "p6"],
+  ["Léa+,Papa", "Principal", "p5"],
+  ["Léa+,Papa", "Principal?", "p0"],
+  ["Léa+", "Principal?", "p5"],
+])("in the account of %s, the first profile of a device, %s, is %s", (theirs, own, id) => {
+  // A child has a "+", and what nobody has used yet a "?".
+  const people = (list: string) =>
+    list.split(",").map((name, i) => ({
+      id: ["p0", "p1", "p2", "p5"][i]!,
+      name: name.replace(/[+?]$/, ""),
+      color: "",
+      kids: name.endsWith("+"),
+    }));
+  expect(idAmong(people(theirs), people(own), !own.endsWith("?"), 5)).toBe(id);
 });
 
 test("two devices that remove one of the last two adults each keep the one who went last", () => {

@@ -12,7 +12,7 @@ import { finish } from "../lib/steps";
 import { keysBy, sharedBack } from "../lib/syncback";
 import { repsFor } from "../lib/syncreps";
 import { playing } from "../playing";
-import { beginWith } from "../profiles";
+import { beginWith, moveProfile } from "../profiles";
 import { gestureAt, type Options, opt, posChanged, S, type State, save, setOpt, setOpts } from "../store";
 import type { Offered } from "../types/ctx";
 import type { HistoryEntry } from "../types/playback";
@@ -187,6 +187,7 @@ const way = (): Way => ({
     shown: (own) => [...new Set(own.map(shownAs))],
   },
   people: () => S.profiles,
+  moveProfile,
   beginWith,
   onAccount() {
     forgetGone(S);

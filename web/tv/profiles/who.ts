@@ -144,6 +144,15 @@ export function keepRemoved(): void {
   else setProfiles([...list, next], next.id);
 }
 
+/** Gives a profile another id, with all that hangs on it. */
+export function moveProfile(from: string, to: string): void {
+  const gProfiles = known().map((p) => (p.id === from ? { ...p, id: to } : p));
+  // The first one of the account isn't called so.
+  void setOpts({ gProfiles, greetName: "", ...(curId() === from && { gProf: to }) });
+  passOn(from, to);
+  setProfiles(profiles());
+}
+
 /** Removes a profile, here and on the account's other devices. */
 export function dropProfile(id: string): void {
   const removed = (p: Profile) => (p.id === id ? { ...p, del: gestureAt(p.back) } : p);

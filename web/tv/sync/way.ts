@@ -24,7 +24,7 @@ import {
 } from "../data";
 import { followed } from "../gconv";
 import { beginWith, profiles } from "../profiles";
-import { forgetRemoved } from "../profiles/who";
+import { forgetRemoved, moveProfile } from "../profiles/who";
 import { nativeSync } from "../remind";
 import { toast, whenIdle } from "../ui";
 import { parkedIds, parkedRecords, place, records, standing } from "./own";
@@ -133,6 +133,11 @@ const way: Way = {
   removeSrc: removeSource,
   updateSrc: changeSource,
   people: profiles,
+  moveProfile(from, to) {
+    moveProfile(from, to);
+    // The account knows nothing of it.
+    left.add(to);
+  },
   beginWith,
   onAccount() {
     forgetRemoved();

@@ -1,5 +1,6 @@
-import { childFirst, familyOf } from "../../../js/lib/profile";
+import { childFirst, FIRST, familyOf, idAmong, UNNAMED } from "../../../js/lib/profile";
 import {
+  type Marks,
   makeShared,
   type SharedEngine,
   type SharedHooks,
@@ -9,7 +10,7 @@ import type { ReadDoc } from "../../../js/lib/syncdoc";
 import type { KeyIndex } from "../../../js/lib/synckeys";
 import { gestureAt, isLocked, type Options, opt, ROWS, S, SHARED_OPTS, setOpts } from "../../../js/store";
 import type { Profile } from "../../../js/types/state";
-import type { SharedData } from "../../../js/types/sync";
+import type { SharedData, SyncDoc } from "../../../js/types/sync";
 import { trueNow } from "../truetime";
 
 /* What belongs to the account as a whole: subscriptions, settings, the parental block, reminders, the look. */
@@ -20,6 +21,8 @@ type Own =
 /** What each face does with it in its own way. */
 export interface Whole extends Pick<SharedHooks, Own | "email" | "toast"> {
   people(): readonly Profile[];
+  /** Gives one of them another id, with all that hangs on it. */
+  moveProfile(from: string, to: string): void;
   /** Puts a child's profile in front, until an adult gives the code that has just come. */
   beginWith(child: Profile): unknown;
   /** Called once all that came is in place. `before`: the order of categories and the reminders that stood here. */
@@ -43,6 +46,25 @@ export const accountWide = (face: Whole): SharedEngine =>
     log: (line) => globalThis.appx?.log?.([line]),
   }));
 
+/** Keeps the first profile of this device apart from somebody else's, in the first account that it meets. */
+function keepApart(face: Whole, { profiles, shared }: SyncDoc): void {
+  const mine = face.people();
+  const records = [S.fav, S.lists, S.hist, S.tvh ?? [], Object.keys(S.pos)];
+  const used = mine.length > 1 || mine[0]?.name !== UNNAMED || records.some((all) => all.length);
+  const id = idAmong(profiles, mine, used, gestureAt());
+  if (id === FIRST) return;
+  face.moveProfile(FIRST, id);
+  // Somebody else may be watching: his records are put aside.
+  for (const aside of [S.pd, S.tvPd]) {
+    if (!aside?.[FIRST]) continue;
+    aside[id] = aside[FIRST];
+    delete aside[FIRST];
+  }
+  // They stand in one list for all profiles: that of one side would take the place of the other's.
+  const { likes } = S.o;
+  if (likes) void setOpts({ likes: { ...Object(shared?.set?.["likes"]?.[0]), ...likes } });
+}
+
 /**
  * Merges this device's account-wide marks with those of the document, and brings the device to the result. Where that
  * has new sources it takes minutes, for they are loaded. The parental code is in place before them.
@@ -54,9 +76,12 @@ export async function mergeAccountWide(
   idx: KeyIndex,
 ): Promise<SharedRun> {
   const { ord, rem } = S;
+  const { alone, first, par }: Marks = marks;
+  if (accepted && alone) keepApart(face, accepted);
   const before = familyOf(S.pin, face.people());
   const applied = accountWide(face).apply(marks, doc.shared, idx);
-  const child = childFirst(before, S.pin, accepted?.profiles);
+  // Who was with the account before has erased nothing: the code may be that of a device that has just joined.
+  const child = par && !first ? undefined : childFirst(before, S.pin, accepted?.profiles);
   if (child) void face.beginWith(child);
   const run = await applied;
   face.shared(run, { ord, rem });

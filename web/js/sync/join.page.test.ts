@@ -1,0 +1,62 @@
+import { beforeAll, expect, test } from "vitest";
+import { desktop, item, reset } from "../../../test/desktop";
+import type { Ctx } from "../app/ctx";
+import { S, type State, setPos } from "../store";
+
+let ctx: Ctx;
+let text = "";
+const exchange = () => {
+  const write = async (next: string) => !!(text = next);
+  return ctx.Sync.syncWith({ id: "gdrive", read: async () => text, write }, true);
+};
+
+beforeAll(async () => {
+  ctx = await desktop();
+});
+
+const LEA = { id: "p0", name: "Léa", color: "#fff", kids: true, kidsAt: 1 };
+
+/** The PC of Papa, who has just signed in. */
+const begin = (state: Partial<State> = {}) =>
+  reset({
+    ch: ["Une", "Deux"].map((name, i) => item(`x${i + 1}`, name, { url: `http://tv/${i + 1}` })),
+    srcs: [{ id: "a", kind: "m3u", url: "http://tv/list", name: "TV", at: 1, on: true }],
+    cloud: { email: "ann", rt: "", noDrive: false },
+    profiles: [{ id: "p0", name: "Papa", color: "#fff" }],
+    ...state,
+  });
+
+test("a PC that joins the account of a child's television stays its owner's, and the child stays a child", async () => {
+  const shared = { srcs: {}, set: { likes: [{ "dune|": 1 }, 5] }, rem: {} };
+  const data = { p0: { fav: ["x2"], favAt: { x2: 1 } } };
+  text = JSON.stringify({ v: 1, at: 1, app: "vyn-tv", profiles: [LEA], data, shared });
+  begin({ fav: ["x1"], recap: { p0: {} } });
+  Object.assign(S.o, { likes: { "alien|": 1 } });
+  setPos("http://tv/film", 60, 600);
+  await exchange();
+  await exchange();
+
+  const id = S.prof;
+  expect(id).not.toBe("p0");
+  expect(S).toMatchObject({ fav: ["x1"], pos: { "http://tv/film": { t: 60 } }, recap: { [id]: {} } });
+  expect(S.pd).toMatchObject({ p0: { fav: ["x2"] } });
+  const now = JSON.parse(text);
+  expect(now.profiles).toMatchObject([LEA, { id, name: "Papa", kids: false }]);
+  expect([now.data.p0.fav, now.data[id].fav]).toEqual([["x2"], ["x1"]]);
+  expect(now.shared.set.likes[0]).toEqual({ "dune|": 1, [`${id}\u0001alien|`]: 1 });
+});
+
+test("who watches goes on when another device brings a code and a child into the account", async () => {
+  text = "";
+  begin();
+  await exchange();
+  const { profiles, shared, ...doc } = JSON.parse(text);
+  const par = [{ pin: "salt:code" }, 1];
+  text = JSON.stringify({
+    ...doc,
+    profiles: [...profiles, { ...LEA, id: "p1" }],
+    shared: { ...shared, par },
+  });
+  await exchange();
+  expect([S.pin, S.profiles.length, S.prof]).toEqual(["salt:code", 2, "p0"]);
+});
