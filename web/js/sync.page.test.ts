@@ -528,6 +528,19 @@ test("a channel watched elsewhere is offered here, and one that was shown again 
   expect([S.ch.map((c) => c.id), ctx.trashCount()]).toEqual([["x1", "x2"], 0]);
 });
 
+test("a category that was deleted whole goes everywhere, and one with a new name not for a channel deleted from it", async () => {
+  reset({ ch: [one, two, item("x3", "Trois", { group: "Sport" })] });
+  await ctx.delChs(["x2", "x3"]);
+  await sync(account);
+  S.ch = [{ ...one, group: "Infos 2027" }];
+  await sync(account);
+  const key = "C|U|http://tv/2";
+  expect(Object.keys(account.doc.data["p0"]!.hidAt!)).toEqual([key, "G|live|Sport"]);
+  account.change({ shwAt: { [key]: Date.now() + 5 }, hidAt: {} });
+  await sync(account);
+  expect(ctx.trashCount()).toBe(1);
+});
+
 test("what is done here while a run takes in the account's news stays", async () => {
   await sync(account);
   account.change({ pos: { "http://film": { t: 60, d: 90, at: Date.now() } } });

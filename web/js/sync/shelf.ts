@@ -1,7 +1,7 @@
 import { indexed, keeper } from "../../common/account/exchange/shelf";
 import { catalogue } from "../catalogue";
 import { isLive, TYPES } from "../lib/itemrules";
-import { gKey, parseG } from "../lib/synchide";
+import { gKey, isHidden, parseG } from "../lib/synchide";
 import { type KeyIndex, remembering } from "../lib/synckeys";
 import { S } from "../store";
 import type { CatalogItem } from "../types/catalog";
@@ -11,9 +11,26 @@ import type { PcView } from "./records";
 
 const own = (c: CatalogItem): string => c._og ?? c.group;
 
-/** The mark by which the trash hides an item: its whole category's when none of it is left. */
-const binMark = (c: CatalogItem, groups: ReadonlySet<string>): string =>
-  groups.has(gKey(c.type, own(c))) ? `C|${catalogue.itemKey(c)}` : gKey(c.type, own(c));
+/**
+ * Marks of the categories that were deleted whole: nothing of them is left. Where others know all that lies in the trash to
+ * be deleted alone, the category has only got another name.
+ */
+function deletedWhole(bin: readonly CatalogItem[], groups: ReadonlySet<string>): Set<string> {
+  const records = [S, ...Object.values(S.pd)];
+  const isAlone = (mark: string) => records.some((r) => isHidden(mark, r.hidAt, r.shwAt));
+  const whole = new Set<string>();
+  for (const c of bin) {
+    const group = gKey(c.type, own(c));
+    if (!groups.has(group) && !whole.has(group) && !isAlone(`C|${catalogue.itemKey(c)}`)) whole.add(group);
+  }
+  return whole;
+}
+
+/** The mark by which the trash hides an item: its category's when that was deleted `whole`. */
+function binMark(c: CatalogItem, whole: ReadonlySet<string>): string {
+  const group = gKey(c.type, own(c));
+  return whole.has(group) ? group : `C|${catalogue.itemKey(c)}`;
+}
 
 let made = 0;
 
@@ -29,15 +46,17 @@ function* make() {
     at: (place) => here.idx.at(place) || there.idx.at(place),
     renamed: new Map([...there.idx.renamed, ...here.idx.renamed]),
   };
+  const whole = deletedWhole(bin, here.groups);
+  yield;
   /** Marks of what the trash hides. */
   const trash = new Set<string>();
   for (const c of bin) {
-    const mark = binMark(c, here.groups);
+    const mark = binMark(c, whole);
     // Another copy with the same key was kept.
     if (!mark.startsWith("C|") || !here.idx.id(mark.slice(2))) trash.add(mark);
   }
   trash.delete("C|");
-  return { rev: ++made, items, bin, idx, groups: here.groups, there, trash };
+  return { rev: ++made, items, bin, idx, groups: here.groups, there, whole, trash };
 }
 
 export const shelf = keeper(({ items, bin }) => items === S.ch && bin === catalogue.trash(), make);
@@ -104,5 +123,5 @@ export function view(): PcView {
 /** The items in the trash that marks name, alone or by their category. */
 export function binned(marks: readonly string[]): CatalogItem[] {
   const wanted = new Set(marks);
-  return catalogue.trash().filter((c) => wanted.has(binMark(c, shelf.now().groups)));
+  return catalogue.trash().filter((c) => wanted.has(binMark(c, shelf.now().whole)));
 }
