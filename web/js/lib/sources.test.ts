@@ -108,7 +108,7 @@ test("who got another address is known by what it is called, and equal ones by t
   const mark = (c: CatalogItem) => c.group + c.name + c.url;
   const names = [(c: CatalogItem) => c.group + c.name, (c: CatalogItem) => c.name];
   const after = mergeSteps(before, list, "a", 1, { mark, names, stream: (c) => c.url!, former });
-  expect(finish(after).map((c) => c.id)).toEqual(["1", "2", "4", "n4", "5", "n6", "f2", "f3", "8"]);
+  expect(finish(after).map((c) => c.id)).toEqual(["1", "n2", "4", "n4", "5", "n6", "f2", "f3", "8"]);
 });
 
 test("channels that are called as what they show tonight are known by their addresses", () => {

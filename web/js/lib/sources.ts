@@ -174,8 +174,7 @@ export function* mergeSteps(
   const ago = new Set(former);
   const called = names.at(-1);
   const rounds = names.map((name) => () => recall(came, gone, name, ago, take));
-  // Several that are called the same follow in their order.
-  if (called) rounds.push(() => rejoin(came, gone, names[0]!, take));
+  if (called) rounds.push(() => follow(came, gone, names[0]!, ago, take));
   const turn = stream && called ? yield* turnOf(came, gone, called, stream) : "first";
   if (stream && turn !== "never") {
     const mineBefore = catalogue.filter((c) => sourceId(c) === id);
@@ -306,6 +305,31 @@ function* recall(
     } else left.push(c);
   }
   return [left, went.filter((_, i) => !found[i])];
+}
+
+/**
+ * Tells `take` of several that came and are called as several that went, in their order. Where fewer came, nobody knows which:
+ * what was hidden of them would hide the one that is left. Answers what is left of both.
+ */
+function* follow(
+  came: CatalogItem[],
+  went: CatalogItem[],
+  name: (c: CatalogItem) => string,
+  former: ReadonlySet<CatalogItem>,
+  take: (c: CatalogItem, old?: CatalogItem) => void,
+): Generator<void, [came: CatalogItem[], went: CatalogItem[]]> {
+  if (!came.length || !went.length) return [came, went];
+  const more = new TextMap<number>([], came.length);
+  let n = 0;
+  for (const [all, step] of [
+    [came, 1],
+    [went, -1],
+  ] as const)
+    for (const c of all) {
+      if (++n % 1000 === 0) yield;
+      if (!former.has(c)) more.set(name(c), (more.get(name(c)) ?? 0) + step);
+    }
+  return yield* rejoin(came, went, (c) => (Number(more.get(name(c))) < 0 ? c.id : name(c)), take);
 }
 
 /** Those of `some` whose stream no other item of `all` has, by that. One may be listed twice, at the same address. */
