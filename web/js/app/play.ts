@@ -145,6 +145,9 @@ export function setCurrent(c: CatalogItem): void {
 /** Who began to watch what plays: the place where it is left is his. */
 let viewer = S.prof;
 export const isHis = (): boolean => viewer === S.prof;
+hear("passed", ({ from, to }) => {
+  if (viewer === from) viewer = to;
+});
 
 /** Notes what is watched, for the history, the next start and the account's other devices. */
 export function remember(c: CatalogItem): void {

@@ -116,16 +116,12 @@ export interface SharedRun {
 
 export interface SharedEngine {
   /** Dates what was done here since the last time. Answers a copy of the marks. */
-  stamp(idx: KeyIndex): Promise<Partial<SharedData>>;
+  stamp(idx: KeyIndex): Promise<Marks>;
   /**
    * Joins those marks with what the document holds, and brings this device to the result. Without marks the account
    * decides everything.
    */
-  apply(
-    local: Partial<SharedData>,
-    remote: Partial<SharedData> | null | undefined,
-    idx: KeyIndex,
-  ): Promise<SharedRun>;
+  apply(local: Marks, remote: Partial<SharedData> | null | undefined, idx: KeyIndex): Promise<SharedRun>;
 }
 
 const copy = <T>(v: T): T => JSON.parse(JSON.stringify(v));
@@ -396,7 +392,7 @@ export function makeShared(h: SharedHooks): SharedEngine {
       const pulling = !Object.keys(local).length;
       // The account's answer took its time: what was done meanwhile counts.
       const stamped: Marks = pulling ? { srcs: asFound() } : stampNow(idx, now);
-      if (stamped.alone && remote?.par) remote = { ...remote, par: joinPar(remote.par, parental()) };
+      if (local.alone && remote?.par) remote = { ...remote, par: joinPar(remote.par, parental()) };
       const mine = pulling ? {} : conceding(stamped, remote ?? {});
       const m = mergeShared(mine, remote, age);
 
@@ -415,7 +411,7 @@ export function makeShared(h: SharedHooks): SharedEngine {
 
       const { met, ks } = marks();
       // The document is that of the account for which the marks were made: somebody else may have signed in since.
-      const who = (local as Marks).who || whose();
+      const who = local.who || whose();
       const next: Marks = { ...copy(m), ...(who && { who }), ...(ks && { ks }) };
       // What this device doesn't follow, it hasn't met.
       if (h.setsOn()) next.met = Array.isArray(met) ? met : open();

@@ -1,6 +1,7 @@
 import { beforeAll, expect, test } from "vitest";
 import { desktop, item, reset } from "../../../test/desktop";
 import type { Ctx } from "../app/ctx";
+import { isHis } from "../app/play";
 import { S, type State, setPos } from "../store";
 
 let ctx: Ctx;
@@ -37,13 +38,27 @@ test("a PC that joins the account of a child's television stays its owner's, and
   await exchange();
 
   const id = S.prof;
-  expect(id).not.toBe("p0");
+  // Also what he watches meanwhile.
+  expect([id === "p0", isHis()]).toEqual([false, true]);
   expect(S).toMatchObject({ fav: ["x1"], pos: { "http://tv/film": { t: 60 } }, recap: { [id]: {} } });
   expect(S.pd).toMatchObject({ p0: { fav: ["x2"] } });
   const now = JSON.parse(text);
   expect(now.profiles).toMatchObject([LEA, { id, name: "Papa", kids: false }]);
   expect([now.data.p0.fav, now.data[id].fav]).toEqual([["x2"], ["x1"]]);
   expect(now.shared.set.likes[0]).toEqual({ "dune|": 1, [`${id}\u0001alien|`]: 1 });
+});
+
+test("a PC that meets an account at the same moment as another device keeps its owner and its locks too", async () => {
+  text = "";
+  begin({ pin: "salt:pc", lock: ["Une"] });
+  const par = [{ pin: "salt:tv", lock: ["Deux"] }, 0];
+  const faster = JSON.stringify({ v: 1, at: 1, app: "vyn-tv", profiles: [LEA], data: {}, shared: { par } });
+  let reads = 0;
+  const read = async () => (reads++ === 1 ? (text = faster) : text);
+  const write = async (next: string) => !!(text = next);
+  await ctx.Sync.syncWith({ id: "gdrive", read, write }, true);
+  expect([S.pin, S.lock]).toEqual(["salt:tv", ["Deux", "Une"]]);
+  expect(JSON.parse(text).profiles).toMatchObject([LEA, { name: "Papa", kids: false }]);
 });
 
 test("who watches goes on when another device brings a code and a child into the account", async () => {

@@ -48,6 +48,8 @@ export interface Changes {
   minute: undefined;
   /** Who watches, or what the lock lets him see. */
   profile: undefined;
+  /** A profile goes on under another id. */
+  passed: { from: string; to: string };
   /** A lock or the question who watches covers the page, or no longer does. */
   cover: undefined;
   /** A menu, dialog or trailer came over the page, or went. */

@@ -92,6 +92,9 @@ let viewer = "";
 hear("playing", () => {
   viewer = curId();
 });
+hear("passed", ({ from, to }) => {
+  if (viewer === from) viewer = to;
+});
 
 const seriesOf = (p: Playing | null) => (p?.kind === "ep" ? { sid: p.c.id } : undefined);
 

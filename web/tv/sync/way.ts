@@ -1,7 +1,7 @@
 import { begin, forgetPlaces, isAsked, type Way } from "../../common/account/exchange";
 import { trueNow } from "../../common/account/truetime";
 import { greetBy } from "../../common/people/greeted";
-import { tell } from "../../js/changes";
+import { hear, tell } from "../../js/changes";
 import { FOUND } from "../../js/lib/gestures";
 import type { Bag } from "../../js/lib/objects";
 import { RECENT } from "../../js/lib/resume";
@@ -40,6 +40,9 @@ let telling: string[] = [];
 
 /** Notes that the profile that is followed has records of which nobody will tell once another one is. */
 export const noteLeft = (): unknown => left.add(followed(records()));
+
+// Under its new id, the account knows nothing of it.
+hear("passed", ({ to }) => left.add(to));
 
 /** The next run compares everything. It may be with another account, that knows of no profile here. */
 export function resetSent(): void {
@@ -133,11 +136,7 @@ const way: Way = {
   removeSrc: removeSource,
   updateSrc: changeSource,
   people: profiles,
-  moveProfile(from, to) {
-    moveProfile(from, to);
-    // The account knows nothing of it.
-    left.add(to);
-  },
+  moveProfile,
   beginWith,
   onAccount() {
     forgetRemoved();

@@ -1,3 +1,4 @@
+import { tell } from "../../../js/changes";
 import { childFirst, FIRST, familyOf, idAmong, UNNAMED } from "../../../js/lib/profile";
 import {
   type Marks,
@@ -10,7 +11,7 @@ import type { ReadDoc } from "../../../js/lib/syncdoc";
 import type { KeyIndex } from "../../../js/lib/synckeys";
 import { gestureAt, isLocked, type Options, opt, ROWS, S, SHARED_OPTS, setOpts } from "../../../js/store";
 import type { Profile } from "../../../js/types/state";
-import type { SharedData, SyncDoc } from "../../../js/types/sync";
+import type { SyncDoc } from "../../../js/types/sync";
 import { trueNow } from "../truetime";
 
 /* What belongs to the account as a whole: subscriptions, settings, the parental block, reminders, the look. */
@@ -60,6 +61,7 @@ function keepApart(face: Whole, { profiles, shared }: SyncDoc): void {
     aside[id] = aside[FIRST];
     delete aside[FIRST];
   }
+  tell("passed", { from: FIRST, to: id });
   // They stand in one list for all profiles: that of one side would take the place of the other's.
   const { likes } = S.o;
   if (likes) void setOpts({ likes: { ...Object(shared?.set?.["likes"]?.[0]), ...likes } });
@@ -71,17 +73,17 @@ function keepApart(face: Whole, { profiles, shared }: SyncDoc): void {
  */
 export async function mergeAccountWide(
   face: Whole,
-  marks: Partial<SharedData>,
+  marks: Marks,
   { doc, accepted }: ReadDoc,
   idx: KeyIndex,
 ): Promise<SharedRun> {
   const { ord, rem } = S;
-  const { alone, first, par }: Marks = marks;
+  const { alone, first, par } = marks;
   if (accepted && alone) keepApart(face, accepted);
   const before = familyOf(S.pin, face.people());
   const applied = accountWide(face).apply(marks, doc.shared, idx);
   // Who was with the account before has erased nothing: the code may be that of a device that has just joined.
-  const child = par && !first ? undefined : childFirst(before, S.pin, accepted?.profiles);
+  const child = par && !first && !alone ? undefined : childFirst(before, S.pin, accepted?.profiles);
   if (child) void face.beginWith(child);
   const run = await applied;
   face.shared(run, { ord, rem });
