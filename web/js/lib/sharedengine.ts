@@ -82,7 +82,7 @@ export interface SharedHooks {
 /**
  * The marks of this device. `who` tells with which account they were exchanged, `met` which settings were looked at
  * before: what stands there without a mark since is somebody's choice, unless it is the default of a new version.
- * `first` tells that nothing was exchanged with that account yet, `alone` that nothing ever was with any. `ks` are the
+ * `first` tells that nothing was exchanged with that account yet, `alone` that this device joins its first. `ks` are the
  * keys of the items in `FAMILY`: the catalogue may lose them.
  */
 export type Marks = Partial<SharedData> & {
@@ -214,7 +214,7 @@ export function makeShared(h: SharedHooks): SharedEngine {
     const out: Marks = other ? elsewhere(held) : { ...held };
     if (other || !held.par) out.first = 1;
     // An old backup, or the wish for all that the account has, takes the marks of a device that was with one.
-    if (held.alone || !(held.par || held.who || S.o["seen"])) out.alone = 1;
+    if ((held.alone && held.first) || !(held.par || held.who || S.o["seen"])) out.alone = 1;
     if (who) out.who = who;
     if (who !== held.who && who) h.onAccount?.();
     if (h.srcsOn()) {
@@ -392,7 +392,11 @@ export function makeShared(h: SharedHooks): SharedEngine {
       const pulling = !Object.keys(local).length;
       // The account's answer took its time: what was done meanwhile counts.
       const stamped: Marks = pulling ? { srcs: asFound() } : stampNow(idx, now);
-      if (local.alone && remote?.par) remote = { ...remote, par: joinPar(remote.par, parental()) };
+      // Another device may write at the same moment: this one joins until the account has its block, or a later one.
+      const [theirs, own] = [remote?.par, local.par];
+      const isTold = !local.first && !!theirs && (same(theirs, own) || dateOf(theirs[1]) > dateOf(own?.[1]));
+      const joins = !!local.alone && !isTold;
+      if (joins && theirs) remote = { ...remote, par: joinPar(theirs, parental()) };
       const mine = pulling ? {} : conceding(stamped, remote ?? {});
       const m = mergeShared(mine, remote, age);
 
@@ -412,7 +416,7 @@ export function makeShared(h: SharedHooks): SharedEngine {
       const { met, ks } = marks();
       // The document is that of the account for which the marks were made: somebody else may have signed in since.
       const who = local.who || whose();
-      const next: Marks = { ...copy(m), ...(who && { who }), ...(ks && { ks }) };
+      const next: Marks = { ...copy(m), ...(who && { who }), ...(ks && { ks }), ...(joins && { alone: 1 }) };
       // What this device doesn't follow, it hasn't met.
       if (h.setsOn()) next.met = Array.isArray(met) ? met : open();
       else next.set = {};

@@ -1,6 +1,5 @@
 import { hear, tell } from "../../../js/changes";
 import { dateOf } from "../../../js/lib/gestures";
-import type { Marks } from "../../../js/lib/sharedengine";
 import { keepSnap } from "../../../js/lib/snaps";
 import { finish } from "../../../js/lib/steps";
 import { lacks, type ReadDoc, writing } from "../../../js/lib/syncdoc";
@@ -119,8 +118,6 @@ interface Terms {
   stands: Stands;
   /** This run was begun anew because another device may have written, or has. That happens once. */
   again?: boolean;
-  /** It is this device's first meeting with an account. */
-  alone?: 1;
 }
 
 function terms({ id, isThere }: SyncTransport): Terms {
@@ -215,10 +212,10 @@ async function dateAll(): Promise<void> {
   date(before);
 }
 
-let stamping: Promise<Marks> = Promise.resolve({});
+let stamping: Promise<Partial<SharedData>> = Promise.resolve({});
 
 /** Dates what was done here to what is account-wide, and answers its marks. Two calls do it one after the other. */
-export function stampAccountWide(): Promise<Marks> {
+export function stampAccountWide(): Promise<Partial<SharedData>> {
   const stamp = async () => {
     await way.shelf.ready();
     // Once the account has told its part, gestures count again, although the channels may still be on their way.
@@ -450,9 +447,6 @@ async function exchange(place: SyncTransport, by = terms(place)): Promise<SyncOu
   let { shared } = doc;
   if (isAccount) {
     const marks = await stampAccountWide();
-    // Also while another device is faster with the document.
-    by.alone ??= marks.alone;
-    if (by.alone) marks.alone = 1;
     await way.shelf.ready();
     if (!stands()) return anew();
     ({ merged: shared, changed } = await mergeAccountWide(way, marks, known, way.shelf.now().idx));

@@ -83,7 +83,7 @@ export async function mergeAccountWide(
   const before = familyOf(S.pin, face.people());
   const applied = accountWide(face).apply(marks, doc.shared, idx);
   // Who was with the account before has erased nothing: the code may be that of a device that has just joined.
-  const child = par && !first && !alone ? undefined : childFirst(before, S.pin, accepted?.profiles);
+  const child = par && !first ? undefined : childFirst(before, S.pin, accepted?.profiles);
   if (child) void face.beginWith(child);
   const run = await applied;
   face.shared(run, { ord, rem });
