@@ -1,5 +1,5 @@
 import { accountOf, isList, streamOf } from "../../js/lib/deleted";
-import { hostName, itemKey } from "../../js/lib/sources";
+import { hostName, itemKey, sourceId } from "../../js/lib/sources";
 import { besideKey, hostOf, portableKey, streamIn } from "../../js/lib/synckeys";
 import { TextMap } from "../../js/lib/textmap";
 import { S, type State } from "../../js/store";
@@ -65,6 +65,17 @@ export function hiddenChanges(source: Source, server = "") {
   const news: CatalogItem[] = [];
   /** Versions of a channel, which have one key, are hidden together. Entries are by chance where another one was. */
   const isPlace = (key: string): boolean => key.startsWith("U|") && isHidden(key);
+  let old: TextMap<true> | undefined;
+  /** Whether that was hidden here: another device may have hidden the entry itself, where it is now. */
+  const wasHere = (key: string): boolean => {
+    old ??= new TextMap(
+      S.ch.flatMap((c) => {
+        const k = sourceId(c) === source.id ? itemKey(c, S.srcs) : "";
+        return isPlace(k) ? [[k, true] as const] : [];
+      }),
+    );
+    return old.has(key);
+  };
   const note = (c: CatalogItem): void => {
     if (some && c._k && isPlace(c._k) && c._k !== portableKey(c, source)) left.set(c._k, true);
   };
@@ -89,7 +100,7 @@ export function hiddenChanges(source: Source, server = "") {
       if (!some) return;
       const [was, is] = [itemKey(old, S.srcs), itemKey(c, [source])];
       if (!isHidden(was)) {
-        if (isEntry && isPlace(is)) c._k = besideKey(c);
+        if (isEntry && isPlace(is) && wasHere(is)) c._k = besideKey(c);
       } else if (isEntry && streamOf(c.url) !== streamOf(old.url)) {
         // Its number is another one's by now, or its token nobody's.
         c._k = was;
