@@ -1,9 +1,10 @@
 import { accountOf, isList, streamOf, whereOf } from "../../js/lib/deleted";
+import { dateOf } from "../../js/lib/gestures";
 import { hash, mix, wideHash } from "../../js/lib/hash";
 import { isLive } from "../../js/lib/itemrules";
 import { bare, isBag } from "../../js/lib/objects";
 import { hostName, itemKey, sourceId } from "../../js/lib/sources";
-import { isAfter, keyStart, placesIn } from "../../js/lib/synckeys";
+import { hasMoved, isAfter, keyStart, MOVED, placesIn, spotOf } from "../../js/lib/synckeys";
 import { TextMap } from "../../js/lib/textmap";
 import { DAY } from "../../js/lib/units";
 import { inTurns } from "../../js/pacing";
@@ -18,6 +19,9 @@ import { records } from "./hidden";
  * each load. Once any device of an account sees that, the entries go by what they are called on all of them: their key is
  * "W|", a hash of the provider, "|" and one of the name. Records that knew them by addresses follow, once. Of two marks with
  * one date the greater one holds: "W" comes after the "U" of addresses.
+ *
+ * Where addresses last, some entries move all the same. What is hidden goes on by the address that it had (`hidden.ts`), and
+ * devices tell each other where it is.
  */
 
 const isPlaylist = (source: Source): boolean => isList(accountOf(source));
@@ -253,18 +257,23 @@ export function* toNames(
       if (isOld(key)) now.set(key, to[i]!);
     }
   return () => {
-    for (const [c, key] of keys) c._k = key;
-    for (const [field, v] of [...userRecords(), ["ks", S.ks] as const]) {
-      const next = renamed(v, (key) => now.get(key)?._k ?? key);
-      if (next === v) continue;
-      if (field === "o") Object.assign(S.o, next);
-      else Object.assign(S, { [field]: next });
-    }
     source.byName = true;
-    turns++;
-    saveCh();
-    save();
+    rekey(keys, (key) => now.get(key)?._k ?? key);
   };
+}
+
+/** Gives entries other keys, and has the records follow. */
+function rekey(keys: readonly Keyed[], to: Rename): void {
+  for (const [c, key] of keys) c._k = key;
+  for (const [field, v] of [...userRecords(), ["ks", S.ks] as const]) {
+    const next = renamed(v, to);
+    if (next === v) continue;
+    if (field === "o") Object.assign(S.o, next);
+    else Object.assign(S, { [field]: next });
+  }
+  turns++;
+  saveCh();
+  save();
 }
 
 let turns = 0;
@@ -273,9 +282,12 @@ export const renamings = (): number => turns;
 
 // Among devices
 
+/** So many entries that have moved are told of: the account's document has to stay small. */
+const PLACES = 200;
+
 /**
  * What this device tells others of its playlists, as "@" lines in a record's `ks`: that names tell, or where some entries
- * are. By that, who has just got the playlist knows whether addresses last.
+ * are, and those that have moved. By that, who has just got the playlist knows whether addresses last.
  */
 export function* playlistsIn(items: readonly CatalogItem[]): Generator<void, Record<string, string>> {
   const out = bare<string>();
@@ -288,6 +300,11 @@ export function* playlistsIn(items: readonly CatalogItem[]): Generator<void, Rec
       const { way, places } = yield* sampled(mine);
       const pairs = Array.from(places, ([name, at]) => `${name}:${at}`);
       out[sampleOf(source, start, way)] = `@${today()}|${pairs.join()}`;
+      let more = PLACES;
+      for (const [i, c] of mine.entries()) {
+        if (i % 1000 === 0) yield;
+        if (more && hasMoved(c) && more--) out[`@at|${spotOf(c)}`] = `@${c._k}`;
+      }
     }
   }
   return out;
@@ -315,9 +332,51 @@ function sampleIn(text = ""): Sample {
 /** What the account told last of playlists, some of which may be on their way here. */
 let told: ReadonlyMap<string, string> = new Map();
 
+/** Whether the last that was said of a mark in these records is that it is to be shown. */
+const isShown = (mark: string, { hidAt, shwAt, o }: ReturnType<typeof records>[number]): boolean =>
+  [
+    [hidAt, shwAt],
+    [o?.gHidAt, o?.gShwAt],
+  ].some(([hid, shw]) => dateOf(shw?.[mark]) > dateOf(hid?.[mark]));
+
 /**
- * Has the entries of playlists go by their names here too, once the account tells that addresses don't last; true when any
- * do so now. The `trash` may give some back.
+ * Works out which entries the account knows by an address where they were before, and where nobody else is here. The answer,
+ * if there are any, makes it so.
+ */
+function* asTold(source: Source, items: readonly CatalogItem[]): Generator<void, (() => void) | undefined> {
+  const lines = [...told].filter(([id]) => id.startsWith(MOVED));
+  if (!lines.length) return;
+  const names = new Set(lines.map(([id]) => Number.parseInt(id.slice(MOVED.length), 36)));
+  const moved: Keyed[] = [];
+  for (const [i, c] of items.entries()) {
+    if (i % 1000 === 0) yield;
+    const key = names.has(mix(c.name) >>> 0) && told.get(`@at|${spotOf(c)}`)?.slice(1);
+    if (key && itemKey(c, [source]).startsWith("U|") && !hasMoved(c)) moved.push([c, key]);
+  }
+  const free = new Set(moved.map(([, key]) => key));
+  for (const [i, c] of free.size ? items.entries() : []) {
+    if (i % 1000 === 0) yield;
+    free.delete(itemKey(c, [source]));
+  }
+  const news = moved.filter(([, key]) => free.has(key));
+  if (!news.length) return;
+  const now = new Map(news.map(([c, key]) => [c._k, key]));
+  return () => {
+    rekey(news, (key) => now.get(key) ?? key);
+    for (const d of records()) {
+      // Whoever showed it here did so after it had been hidden elsewhere.
+      const stays = (key: PortableKey) => !free.has(key) || !isShown(`C|${key}`, d);
+      if (d.hidK) d.hidK = d.hidK.filter(stays);
+      if (d.tvHidK) d.tvHidK = d.tvHidK.filter(stays);
+    }
+    // Another list: who has sifted the old one by what is hidden does so anew.
+    S.ch = [...S.ch];
+  };
+}
+
+/**
+ * Has the entries of playlists go by their names here too, once the account tells that addresses don't last, and else those
+ * that have moved by the keys that it has for them; true when any do so now. The `trash` may give some back.
  */
 export async function heedPlaylists(
   { data }: Profiles,
@@ -340,8 +399,11 @@ export async function heedPlaylists(
       const start = startOf(source, mine[0]);
       const { way, places } = await inTurns(sampled(mine));
       const sample = sampleIn(told.get(sampleOf(source, start, way)));
-      if (!told.has(`@${start}`) && !haveMoved(places, sample)) break;
-      const go = await inTurns(toNames(source, mine, trash, { olds: mine, news: mine }));
+      const isNamed = told.has(`@${start}`) || haveMoved(places, sample);
+      const go = await inTurns(
+        isNamed ? toNames(source, mine, trash, { olds: mine, news: mine }) : asTold(source, mine),
+      );
+      if (!go) break;
       if (S.ch === ch && S.srcs.includes(source)) go();
     }
   }

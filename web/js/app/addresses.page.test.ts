@@ -132,36 +132,42 @@ test("once addresses were others, what is hidden stays so with a new name, with 
   expect(await hidden("__ABcDEF", "now")).toEqual(["c"]);
 });
 
+/** Devices of one account with the playlist at `url`, which `load` brings as it is now. */
+async function devices(url: string, load: () => Promise<unknown>) {
+  // Of the account before, the program may remember that names tell.
+  await heedPlaylists({ profiles: [], data: {} });
+  const homes = new Map<string, { state: State; deleted: Deleted }>();
+  let here = "";
+  let [text, writes] = ["", 0];
+  const account: SyncTransport = {
+    id: "gdrive",
+    read: async () => text,
+    async write(next) {
+      [text, writes] = [next, writes + 1];
+      return true;
+    },
+  };
+  const sync = () => ctx.Sync.syncWith(account, true);
+  /** Goes to a device, which loads the playlist when it is new or `loads`, and tells what it shows after a run. */
+  const at = async (device: string, loads = false) => {
+    homes.set(here, { state: { ...S }, deleted: await memory() });
+    here = device;
+    const home = homes.get(device);
+    reset(home?.state ?? { cloud: { email: "zoe@example.com", rt: "", noDrive: false } });
+    hold(home?.deleted ?? nothingDeleted());
+    if (!home) S.srcs = [{ id: "a", kind: "m3u", name: "", at: 0, on: true, url }];
+    if (!home || loads) await load();
+    await sync();
+    return marked();
+  };
+  return { at, sync, writes: () => writes };
+}
+
 test.each(["places", "pass", "passes", "places-editions", "pass-editions", "passes-script"])(
   "two devices of an account agree on a playlist's entries when it has %s, whenever each loads it",
   async (words) => {
     const url = `${h}/get.php?username=demo-s120-two-${words}&password=${p}`;
-    // Of the account before, the program may remember that names tell.
-    await heedPlaylists({ profiles: [], data: {} });
-    const homes = new Map<string, { state: State; deleted: Deleted }>();
-    let here = "";
-    let [text, writes] = ["", 0];
-    const account: SyncTransport = {
-      id: "gdrive",
-      read: async () => text,
-      async write(next) {
-        [text, writes] = [next, writes + 1];
-        return true;
-      },
-    };
-    const sync = () => ctx.Sync.syncWith(account, true);
-    /** Goes to a device, which loads the playlist when it is new or `loads`, and tells what it shows after a run. */
-    const at = async (device: string, loads = false) => {
-      homes.set(here, { state: { ...S }, deleted: await memory() });
-      here = device;
-      const home = homes.get(device);
-      reset(home?.state ?? { cloud: { email: "zoe@example.com", rt: "", noDrive: false } });
-      hold(home?.deleted ?? nothingDeleted());
-      if (!home) S.srcs = [{ id: "a", kind: "m3u", name: "", at: 0, on: true, url }];
-      if (!home || loads) await refreshSource();
-      await sync();
-      return marked();
-    };
+    const { at, sync, writes } = await devices(url, refreshSource);
     /** Says something of four neighbours without a guide id, and nothing of all others. */
     const mark = async (from: number) => {
       const [liked, listed, named, hidden] = S.ch.filter((c) => c.type === "film").slice(from);
@@ -193,8 +199,51 @@ test.each(["places", "pass", "passes", "places-editions", "pass-editions", "pass
       ] as const)
         expect(await at(device, loads), `${device} ${loads}`).toEqual(said);
     }
-    const before = writes;
+    const before = writes();
     for (const device of ["one", "two", "one"]) await at(device);
-    expect(writes).toBe(before);
+    expect(writes()).toBe(before);
   },
 );
+
+test("where addresses last, what moves stays liked and hidden on all devices, also on those that come late", async () => {
+  /** Names by what is at each address. */
+  let list = "ABCDEFGHIJ";
+  const load = () => {
+    const entries = [...list].map((name, i) => `#EXTINF:-1,${name}\nhttp://tv.example/movie/${i}.mkv`);
+    return importList(S.srcs[0]!, parseM3U(entries.filter((entry) => !entry.includes("_")).join("\n")));
+  };
+  const { at, sync } = await devices("http://tv.example/l.m3u", load);
+  await at("one");
+  const [liked, hidden] = S.ch as [CatalogItem, CatalogItem];
+  ctx.toggleFav(liked.id);
+  S.hidK = [itemKey(hidden)];
+  await sync();
+  await at("two");
+  const said = ["A: liked", "B: hidden"];
+  for (const next of ["__CDEFGHIJAB", "__CDEFGHIJA_KB", "__CDEFGHIJ__K_BA"]) {
+    list = next;
+    for (const device of ["one", "two", `late ${next}`, "one"])
+      expect(await at(device, true), device).toEqual(said);
+  }
+  const hide = async (name: string, on = true) => {
+    const key = itemKey(S.ch.find((c) => c.name === name)!);
+    S.hidK = on ? [...S.hidK, key] : S.hidK.filter((k) => k !== key);
+    await sync();
+  };
+  // Hidden at its new address, before another device has it there.
+  list = "___DEFGHIJ__K_BAC";
+  await at("one", true);
+  await hide("C");
+  await at("two");
+  expect(await at("two", true)).toEqual([...said, "C: hidden"]);
+  // Hidden on both, each with another list, and shown again on one.
+  list = "____EFGHIJ__K_BACD";
+  await at("one", true);
+  await hide("D");
+  await at("two");
+  await hide("D");
+  await at("one");
+  await hide("D", false);
+  await at("two", true);
+  for (const device of ["one", "two"]) expect(await at(device), device).toEqual([...said, "C: hidden"]);
+});

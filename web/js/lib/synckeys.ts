@@ -39,6 +39,20 @@ const addressKey = (url: string): PortableKey => `U|${url.replace(CREDENTIALS, "
 export const besideKey = (c: CatalogItem): PortableKey =>
   `U|${hash(c.name)}|${addressKey(c.url ?? "").slice(2)}`;
 
+/** What an entry is called and where it is, without what changes with each load. */
+export const spotOf = (c: CatalogItem): string => lasting(besideKey(c));
+
+/** Whether an entry goes by an address where it was before. */
+export function hasMoved(c: CatalogItem): boolean {
+  const { _k = "", url = "" } = c;
+  if (!_k.startsWith("U|") || _k === `U|${url}`) return false;
+  const now = addressKey(url);
+  if (_k === now) return false;
+  const key = lasting(_k);
+  // Some keys have the headers that were cut from the address.
+  return !`${key}|`.startsWith(`${lasting(now)}|`) && key !== spotOf(c);
+}
+
 const given = (n: unknown): boolean => n !== undefined && n !== null && n !== "";
 
 /** What names an item on every device, the same whoever's account it comes from. Empty when nothing does. */
@@ -354,6 +368,17 @@ function translate(d: ProfileData, rule: (id: ItemId, key: PortableKey) => ItemI
  */
 
 const isPlace = (id: ItemId): boolean => id.startsWith("@");
+
+/** Begins a line that tells where an entry is that goes by an address where it was before. */
+export const MOVED = "@at|U|";
+/** So many of them are kept, the last ones. Several devices may each have another list for a while. */
+const KEPT = 1000;
+
+export function latestPlaces(ks: Record<string, string>): Record<string, string> {
+  const places = Object.keys(ks).filter((id) => id.startsWith(MOVED));
+  for (const id of places.slice(0, -KEPT)) delete ks[id];
+  return ks;
+}
 
 /** What a record says of places. The account goes on calling a channel by the key that it was told first. */
 export const placesIn = ({ ks }: ProfileData): [id: string, key: string][] =>

@@ -63,6 +63,14 @@ test("recent channels are forgotten under their key, whatever their id is here",
   ).toBe("x2");
 });
 
+test("of the places where entries have moved, the account keeps the last ones", () => {
+  const places = (from: number, to: number) =>
+    Object.fromEntries(Array.from({ length: to - from }, (_, i) => [`@at|U|${from + i}`, "@U|first"]));
+  const other = { a: "U|a", "@at|W|x": "@1|" };
+  const { ks } = mergeProfile({ ks: places(1100, 1101) }, { ks: { ...other, ...places(0, 1100) } });
+  expect(ks).toEqual({ ...other, ...places(101, 1101) });
+});
+
 test("a profile is a child's as the later change says, and its name stays that of the device", () => {
   const local = { ...profile("p0", "Léa"), kidsAt: 5 };
   const theirs = [{ ...profile("p0", "Lea"), kids: true, kidsAt: 6 }, profile("p1")];

@@ -7,7 +7,7 @@ import { after, dateOf, isPast, newest, overlay, without } from "./gestures";
 import { bare } from "./objects";
 import { goneProfiles } from "./profile";
 import { legacyHg, mergeLists, mergeMarks, mergeRen } from "./synchide";
-import { placesIn } from "./synckeys";
+import { latestPlaces, placesIn } from "./synckeys";
 
 /** How many resume points and recent channels outlive a merge. */
 export const POS_MAX = 400;
@@ -116,7 +116,7 @@ export function mergeProfile(
   for (const f of ["renK", "grenK"] as const) if (a[f] || b[f]) out[f] = mergeRen(a[f], b[f]);
   // A channel keeps the name that the account was told first. Of where a playlist's entries are, the latest holds.
   const first = placesIn(b).filter(([id]) => !id.startsWith("@at|"));
-  if (a.ks || b.ks) out.ks = Object.assign(bare(b.ks), a.ks, Object.fromEntries(first));
+  if (a.ks || b.ks) out.ks = latestPlaces(Object.assign(bare(b.ks), a.ks, Object.fromEntries(first)));
   return out;
 }
 

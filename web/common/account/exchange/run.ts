@@ -435,8 +435,10 @@ async function exchange(place: SyncTransport, by = terms(place)): Promise<SyncOu
   const at = dateOf(mended(doc).at);
   if (accepted && at !== opt("syncAt")) void setOpt("syncAt", at);
   const heed = async () => {
-    // What is hidden has other keys then.
-    if (accepted && (await heedPlaylists(accepted, way.trash?.()))) await way.prepare?.("catalogue");
+    if (!accepted || !(await heedPlaylists(accepted, way.trash?.()))) return;
+    // What is hidden has other keys then, and some of it may have been shown.
+    await way.prepare?.("catalogue");
+    say("catalogue");
   };
   await heed();
   if (!stands()) return anew();
