@@ -1,9 +1,9 @@
 import { accountOf, isList, streamOf, whereOf } from "../../js/lib/deleted";
-import { dateOf } from "../../js/lib/gestures";
 import { hash, mix, wideHash } from "../../js/lib/hash";
 import { isLive } from "../../js/lib/itemrules";
 import { bare, isBag } from "../../js/lib/objects";
 import { hostName, itemKey, sourceId } from "../../js/lib/sources";
+import { isHidden } from "../../js/lib/synchide";
 import { hasMoved, isAfter, keyStart, MOVED, placesIn, spotOf } from "../../js/lib/synckeys";
 import { TextMap } from "../../js/lib/textmap";
 import { DAY } from "../../js/lib/units";
@@ -332,13 +332,6 @@ function sampleIn(text = ""): Sample {
 /** What the account told last of playlists, some of which may be on their way here. */
 let told: ReadonlyMap<string, string> = new Map();
 
-/** Whether the last that was said of a mark in these records is that it is to be shown. */
-const isShown = (mark: string, { hidAt, shwAt, o }: ReturnType<typeof records>[number]): boolean =>
-  [
-    [hidAt, shwAt],
-    [o?.gHidAt, o?.gShwAt],
-  ].some(([hid, shw]) => dateOf(shw?.[mark]) > dateOf(hid?.[mark]));
-
 /**
  * Works out which entries the account knows by an address where they were before, and where nobody else is here. The answer,
  * if there are any, makes it so.
@@ -364,8 +357,9 @@ function* asTold(source: Source, items: readonly CatalogItem[]): Generator<void,
   return () => {
     rekey(news, (key) => now.get(key) ?? key);
     for (const d of records()) {
-      // Whoever showed it here did so after it had been hidden elsewhere.
-      const stays = (key: PortableKey) => !free.has(key) || !isShown(`C|${key}`, d);
+      const { hidAt = d.o?.gHidAt, shwAt = d.o?.gShwAt } = d;
+      // What was shown here after it had been hidden elsewhere: its marks the other way round.
+      const stays = (key: PortableKey) => !free.has(key) || !isHidden(`C|${key}`, shwAt, hidAt);
       if (d.hidK) d.hidK = d.hidK.filter(stays);
       if (d.tvHidK) d.tvHidK = d.tvHidK.filter(stays);
     }
