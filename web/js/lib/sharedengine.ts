@@ -82,14 +82,14 @@ export interface SharedHooks {
 /**
  * The marks of this device. `who` tells with which account they were exchanged, `met` which settings were looked at
  * before: what stands there without a mark since is somebody's choice, unless it is the default of a new version.
- * `first` tells that nothing was exchanged with that account yet, `alone` that this device joins its first. `ks` are the
- * keys of the items in `FAMILY`: the catalogue may lose them.
+ * `first` tells that nothing was exchanged with that account yet, `alone` that this device joins its first: 2 once it has
+ * met the people there. `ks` are the keys of the items in `FAMILY`: the catalogue may lose them.
  */
 export type Marks = Partial<SharedData> & {
   who?: string;
   met?: readonly string[] | 1;
   first?: 1;
-  alone?: 1;
+  alone?: 1 | 2;
   ks?: Record<ItemId, PortableKey>;
 };
 
@@ -416,7 +416,8 @@ export function makeShared(h: SharedHooks): SharedEngine {
       const { met, ks } = marks();
       // The document is that of the account for which the marks were made: somebody else may have signed in since.
       const who = local.who || whose();
-      const next: Marks = { ...copy(m), ...(who && { who }), ...(ks && { ks }), ...(joins && { alone: 1 }) };
+      const next: Marks = { ...copy(m), ...(who && { who }), ...(ks && { ks }) };
+      if (joins) next.alone = local.alone!;
       // What this device doesn't follow, it hasn't met.
       if (h.setsOn()) next.met = Array.isArray(met) ? met : open();
       else next.set = {};

@@ -2,6 +2,7 @@ import { beforeAll, expect, test } from "vitest";
 import { desktop, item, reset } from "../../../test/desktop";
 import type { Ctx } from "../app/ctx";
 import { isHis } from "../app/play";
+import { parOf } from "../lib/syncshared";
 import { S, type State, setPos } from "../store";
 
 let ctx: Ctx;
@@ -48,16 +49,19 @@ test("a PC that joins the account of a child's television stays its owner's, and
   expect(now.shared.set.likes[0]).toEqual({ "dune|": 1, [`${id}\u0001alien|`]: 1 });
 });
 
-test("a PC that meets an account at the same moment as another device keeps its owner and its locks too", async () => {
+test.each([
+  [{ pin: "salt:pc", lock: ["Une"] }, { pin: "salt:tv", lock: ["Deux"] }, ["salt:tv", ["Deux", "Une"]]],
+  [{}, {}, ["", []]],
+])("devices that found an account at once keep their owners and locks", async (mine, theirs, both) => {
   text = "";
-  begin({ pin: "salt:pc", lock: ["Une"] });
-  const par = [{ pin: "salt:tv", lock: ["Deux"] }, 0];
+  begin(mine);
+  const par = [{ ...parOf(S), ...theirs }, 0];
   const faster = JSON.stringify({ v: 1, at: 1, app: "vyn-tv", profiles: [LEA], data: {}, shared: { par } });
   let reads = 0;
   const read = async () => (reads++ === 1 ? (text = faster) : text);
   const write = async (next: string) => !!(text = next);
   await ctx.Sync.syncWith({ id: "gdrive", read, write }, true);
-  expect([S.pin, S.lock]).toEqual(["salt:tv", ["Deux", "Une"]]);
+  expect([S.pin, S.lock]).toEqual(both);
   expect(JSON.parse(text).profiles).toMatchObject([LEA, { name: "Papa", kids: false }]);
 });
 
@@ -74,4 +78,37 @@ test("who watches goes on when another device brings a code and a child into the
   });
   await exchange();
   expect([S.pin, S.profiles.length, S.prof]).toEqual(["salt:code", 2, "p0"]);
+});
+
+/** Two devices that have just met in an account, each with the profile that devices begin with, and a like. */
+async function couple(): Promise<[State, State]> {
+  text = "";
+  const join = async (title: string) => {
+    begin({ profiles: [{ id: "p0", name: "Principal", color: "#fff" }] });
+    Object.assign(S.o, { likes: { [title]: 1 } });
+    await exchange();
+    return { ...S };
+  };
+  return [await join("alien|"), await join("dune|")];
+}
+
+test("the profile that two devices share becomes a child's on both, and each has the likes of both", async () => {
+  const [first, second] = await couple();
+  Object.assign(first.profiles[0]!, { kids: true, kidsAt: 1 });
+  for (const device of [first, second]) {
+    begin(device);
+    await exchange();
+    expect(S.profiles).toMatchObject([{ id: "p0", kids: true }]);
+    expect(S.o["likes"]).toEqual({ "alien|": 1, "dune|": 1 });
+  }
+});
+
+test("who signs in on a child's television and then says that it is one stays an adult elsewhere", async () => {
+  const [first, second] = await couple();
+  Object.assign(second.profiles[0]!, { kids: true, kidsAt: 1 });
+  for (const device of [second, first]) {
+    begin(device);
+    await exchange();
+  }
+  expect(S.profiles).toMatchObject([{ id: "p0", kids: false }, { kids: true }]);
 });

@@ -1,4 +1,5 @@
 import { tell } from "../../../js/changes";
+import { dateOf } from "../../../js/lib/gestures";
 import { childFirst, FIRST, familyOf, idAmong, UNNAMED } from "../../../js/lib/profile";
 import {
   type Marks,
@@ -13,6 +14,7 @@ import { gestureAt, isLocked, type Options, opt, ROWS, S, SHARED_OPTS, setOpts }
 import type { Profile } from "../../../js/types/state";
 import type { SyncDoc } from "../../../js/types/sync";
 import { trueNow } from "../truetime";
+import { devId } from "./others";
 
 /* What belongs to the account as a whole: subscriptions, settings, the parental block, reminders, the look. */
 
@@ -47,24 +49,34 @@ export const accountWide = (face: Whole): SharedEngine =>
     log: (line) => globalThis.appx?.log?.([line]),
   }));
 
-/** Keeps the first profile of this device apart from somebody else's, in the first account that it meets. */
+/**
+ * Whether the first profile of this device may be another person's than the account's. Once they have met, what becomes of it
+ * there counts here too, and what somebody makes of it here, while the device joins, is meant for this device alone.
+ */
+function isOther(face: Whole, { alone }: Marks, { profiles, seen }: SyncDoc): boolean {
+  const turned = (list: readonly Profile[]) => dateOf(list.find((p) => p.id === FIRST)?.kidsAt);
+  return alone === 2 ? turned(face.people()) > turned(profiles) : !!alone && !seen?.[devId()];
+}
+
+/** Keeps the first profile of this device apart from somebody else's, and its likes, in the first account that it meets. */
 function keepApart(face: Whole, { profiles, shared }: SyncDoc): void {
   const mine = face.people();
   const records = [S.fav, S.lists, S.hist, S.tvh ?? [], Object.keys(S.pos)];
   const used = mine.length > 1 || mine[0]?.name !== UNNAMED || records.some((all) => all.length);
   const id = idAmong(profiles, mine, used, gestureAt());
-  if (id === FIRST) return;
-  face.moveProfile(FIRST, id);
-  // Somebody else may be watching: his records are put aside.
-  for (const aside of [S.pd, S.tvPd]) {
-    if (!aside?.[FIRST]) continue;
-    aside[id] = aside[FIRST];
-    delete aside[FIRST];
+  if (id !== FIRST) {
+    face.moveProfile(FIRST, id);
+    // Somebody else may be watching: his records are put aside.
+    for (const aside of [S.pd, S.tvPd]) {
+      if (!aside?.[FIRST]) continue;
+      aside[id] = aside[FIRST];
+      delete aside[FIRST];
+    }
+    tell("passed", { from: FIRST, to: id });
   }
-  tell("passed", { from: FIRST, to: id });
   // They stand in one list for all profiles: that of one side would take the place of the other's.
   const { likes } = S.o;
-  if (likes) void setOpts({ likes: { ...Object(shared?.set?.["likes"]?.[0]), ...likes } });
+  if (likes && opt("syncSet")) void setOpts({ likes: { ...Object(shared?.set?.["likes"]?.[0]), ...likes } });
 }
 
 /**
@@ -78,8 +90,11 @@ export async function mergeAccountWide(
   idx: KeyIndex,
 ): Promise<SharedRun> {
   const { ord, rem } = S;
-  const { alone, first, par } = marks;
-  if (accepted && alone) keepApart(face, accepted);
+  const { first, par } = marks;
+  if (accepted && isOther(face, marks, accepted)) {
+    keepApart(face, accepted);
+    marks = { ...marks, alone: 2 };
+  }
   const before = familyOf(S.pin, face.people());
   const applied = accountWide(face).apply(marks, doc.shared, idx);
   // Who was with the account before has erased nothing: the code may be that of a device that has just joined.
