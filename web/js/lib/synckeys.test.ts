@@ -108,6 +108,8 @@ test("a record of another device speaks of the items here", () => {
 });
 
 test("cited ids get their keys, and keep those that they have", () => {
+  // What moved is told of where the record cites it.
+  const playlists = { "@W|tv|": "@", "@at|U|here": `@${k2}`, "@at|U|there": "@U|other" };
   const d = withKeys(
     {
       fav: ["b:x1"],
@@ -116,9 +118,9 @@ test("cited ids get their keys, and keep those that they have", () => {
       hist: [{ id: "b:x2", at: 1 }],
       ks: { "b:x1": "kept" },
     },
-    index,
+    { ...index, playlists },
   );
-  expect(d.ks).toEqual({ "b:x1": "kept", "b:x2": k2 });
+  expect(d.ks).toEqual({ "b:x1": "kept", "b:x2": k2, "@W|tv|": "@", "@at|U|here": `@${k2}` });
   expect(d.hist).toEqual([{ id: "b:x2", at: 1, k: k2 }]);
 });
 

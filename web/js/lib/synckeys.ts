@@ -577,6 +577,8 @@ export function withKeys<D extends ProfileData | null | undefined>(d: D, idx?: K
   if (d.histDel) out.histDel = marksBy(d.histDel, (id) => idx.k(id) || id);
   const isCited = citing(out);
   for (const [key, { place }] of idx.renamed) if (isCited(key)) ks[`@${place}`] = `@${key}`;
-  Object.assign(ks, idx.playlists);
+  // Each profile would tell anew of all that others have hidden.
+  for (const [id, at] of Object.entries(idx.playlists ?? {}))
+    if (!id.startsWith(MOVED) || isCited(at.slice(1))) ks[id] = at;
   return out as D;
 }
