@@ -114,7 +114,11 @@ test("who got another address is known by what it is called, and equal ones by t
 test("channels that are called as what they show tonight are known by their addresses", () => {
   const at = (url: number, name: string, when: string) => item(`${when}${url}`, { name, url: `${url}` });
   const list = (names: string, when: string) => [...names].map((name, i) => at(i, name, when));
-  const how = { mark: (c: CatalogItem) => c.name + c.url, names: [(c: CatalogItem) => c.name] };
+  const how = {
+    mark: (c: CatalogItem) => c.name + c.url,
+    names: [(c: CatalogItem) => c.name],
+    byName: false,
+  };
   const after = (...names: [string, string]) => {
     const [before, now] = names.map((all, i) => list(all, "ab"[i]!));
     return finish(mergeSteps(before!, now!, "a", 1, { ...how, stream: (c) => c.url! })).map((c) => c.id);
@@ -125,6 +129,9 @@ test("channels that are called as what they show tonight are known by their addr
   expect(after("ABCDE", "NABCDE")).toEqual(["b0", "a0", "a1", "a2", "a3", "a4"]);
   // So many are new that some get addresses which nobody had.
   expect(after("ABC", "VWABC")).toEqual(["b0", "b1", "a0", "a1", "a2"]);
+  // Where entries go by their names, those that are numbered anew tell nothing of others.
+  how.byName = true;
+  expect(after("ABCDEFG", "ABVWXDEFG")).toEqual(["a0", "a1", "b2", "b3", "b4", "a3", "a4", "a5", "a6"]);
 });
 
 test("who has another name at its address is known though others have addresses that nobody had", () => {

@@ -175,7 +175,7 @@ export function* mergeSteps(
   const called = names.at(-1);
   const rounds = names.map((name) => () => recall(came, gone, name, ago, take));
   if (called) rounds.push(() => follow(came, gone, names[0]!, ago, take));
-  const turn = stream && called ? yield* turnOf(came, gone, called, stream) : "first";
+  const turn = stream && called ? yield* turnOf(came, gone, called, stream, byName) : "first";
   if (stream && turn !== "never") {
     const mineBefore = catalogue.filter((c) => sourceId(c) === id);
     const readdressed = () => readdress(came, gone, [list, mineBefore], stream, take);
@@ -197,14 +197,15 @@ export function* mergeSteps(
 /**
  * Whether streams pair items before names do, or what names leave. First where more of what came has a new name where
  * something was than another place under its old name: so it is with channels that are called as what they show tonight.
- * Never where entries take each other's places, for many playlists number them anew. A place that nobody had tells nothing of
- * the others.
+ * Never where entries take each other's places, for many playlists number them anew: a few are enough where they go by their
+ * names. A place that nobody had tells nothing of the others.
  */
 function* turnOf(
   came: readonly CatalogItem[],
   went: readonly CatalogItem[],
   name: (c: CatalogItem) => string,
   stream: (c: CatalogItem) => string,
+  byName = false,
 ): Generator<void, "first" | "last" | "never"> {
   if (!came.length || !went.length) return "never";
   const streams = new TextMap<true>([], went.length);
@@ -229,7 +230,7 @@ function* turnOf(
     }
   }
   if (moved <= renamed) return "first";
-  return taken < renamed ? "last" : "never";
+  return taken < renamed && !(byName && taken) ? "last" : "never";
 }
 
 /**
