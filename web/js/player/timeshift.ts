@@ -311,7 +311,8 @@ function keepHls(p: Player, hls: HlsPlayer): Kept | null {
       .then((blob) => blob?.arrayBuffer())
       .catch(() => undefined)
       .then((data) => {
-        if (p.hls !== hls) return;
+        // The HLS player has gone elsewhere meanwhile, and ended its loader.
+        if (p.hls !== hls || !base.stats) return;
         if (!data) return base.load(context, how, to);
         const { stats } = base;
         const now = performance.now();
