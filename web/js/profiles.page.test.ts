@@ -230,6 +230,21 @@ test("the first profile is greeted by the name that its pencil gives it", async 
   expect([S.profiles[0]!.name, opt("greetName")]).toEqual(["Annie", "Annie"]);
 });
 
+test("without a code nobody becomes a child's, and a child's profile can become an adult's", async () => {
+  S.pin = "";
+  S.profiles[0]!.kids = true;
+  open();
+  for (const id of ["p2", "p0"]) {
+    click(`#profB [data-id="${id}"] [data-edit]`);
+    await answer();
+    await vi.waitFor(() => expect($(".pop")).toBeTruthy());
+    closePop();
+  }
+  expect(await question()).toContain("« Anne » est un profil enfant");
+  await answer();
+  expect(S.profiles.map((p) => p.kids)).toEqual([false, true, false, true]);
+});
+
 test.each([
   ["a child's", 1, ["Renommer le profil", "Profil adulte ?"]],
   ["a locked", 2, ["Renommer le profil", "Profil enfant ?", "Déverrouiller ce profil ?"]],

@@ -22,7 +22,9 @@ import {
   manageProfiles,
   newProfile,
   onSwitch,
+  parentRows,
   pickAvatar,
+  pickProfile,
   profiles,
   relock,
   setupPin,
@@ -30,6 +32,7 @@ import {
   unlock,
   unlocked,
 } from "./profiles";
+import { type Row, rowsOf } from "./settingrows";
 import { back, depth, popLayer, Screen, setBase } from "./ui";
 
 /** What the user types into the fields that open, in turn; after that he goes back. */
@@ -282,6 +285,28 @@ test("hours without television", async () => {
   expect(curfewBlocked(at("23:00"))).toBe(false);
   await switchTo("p1");
   expect(curfewBlocked(at("23:00"))).toBe(true);
+});
+
+test("where there are only children, one becomes an adult's again behind the code; beside an adult none does", async () => {
+  const offered = async (start = false) => {
+    void pickProfile(start);
+    await vi.waitUntil(() => entries().length);
+    const there = [entries(), rowsOf(parentRows()).map((row) => (row as Row).l)];
+    popLayer();
+    await vi.waitUntil(() => !entries().length);
+    return there;
+  };
+  family(person("p0", { kids: true }), person("p1"));
+  expect(await offered()).toEqual([["p0", "p1"], []]);
+  family(person("p0", { kids: true }));
+  expect(await offered()).toEqual([["p0", "Gérer les profils…"], ["Gérer les profils"]]);
+  expect((await offered(true))[0]).toEqual(["p0"]);
+
+  typed.push("2580");
+  void pickProfile();
+  for (const label of ["Gérer les profils…", "p0", "Passer en profil adulte"]) await choose(label);
+  await vi.waitFor(() => expect(cur().kids).toBe(false));
+  expect(asked).toEqual(["Code PIN pour gérer les profils"]);
 });
 
 test("profiles are made, changed and removed, and the account hears of it", async () => {

@@ -149,7 +149,7 @@ export async function renameMe(p = curProfile()): Promise<void> {
   toast("Pseudo enregistré", "ok");
 }
 
-/** Name, avatar, and with a code whose it is: one question after the other. */
+/** Name, avatar, and whose it is: one question after the other. */
 async function edit(p: Profile): Promise<void> {
   if (!(await mayDo("profiles"))) return;
   const name = named(await ask({ title: "Renommer le profil", value: p.name, ok: "Enregistrer" }));
@@ -165,8 +165,8 @@ async function edit(p: Profile): Promise<void> {
   await avatarMenu(p, anchor ? { anchor } : undefined);
   if (lockShown()) return;
   // Each asks for a change: a question that is closed leaves all as it is.
-  // The first one is never made a child's here, but a television may have done so.
-  if (S.pin && (p.kids || p.id !== "p0")) {
+  // Nobody becomes a child's without a code, and the first one never does here, but a television may have done so.
+  if (p.kids || (S.pin && p.id !== "p0")) {
     // The answer is to what was asked, whatever other devices say meanwhile.
     const kids = !p.kids;
     const change = p.kids

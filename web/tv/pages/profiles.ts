@@ -77,7 +77,7 @@ export class Profiles extends Page {
       html`${list.map((p, i) => person(p, i, p.id === now ? "Actuel" : undefined))}${!kids() && add}`,
     );
     this.people.list()[list.findIndex((p) => p.id === now)]?.classList.add("cur");
-    // A child only finds the way out of its own mode.
+    // A child only finds the switch where it leads out of its mode.
     this.rows = rowsOf([...parentRows(), (!kids() || opt("kidsMode")) && kidsSwitch()]) as Row[];
     drawRows(this.list.el, this.rows);
     this.people.draw();

@@ -137,14 +137,16 @@ async function atStart(): Promise<boolean> {
   return true;
 }
 
+/** Children leave the profiles as they are. Where there is nobody else, one is to become an adult's again. */
+export const mayManage = (): boolean => !kids() || profiles().every((p) => p.kids);
+
 /** Has the user choose who watches. */
 export async function pickProfile(start = false): Promise<boolean> {
   const list = profiles();
   if (start && list.length > 1) return atStart();
-  const more: ChoiceItem<() => unknown>[] = [
-    { l: "Nouveau profil…", icon: "plus", v: newProfile },
-    { l: "Gérer les profils…", icon: "users", v: manageProfiles },
-  ];
+  const more: ChoiceItem<() => unknown>[] = [];
+  if (!start && !kids()) more.push({ l: "Nouveau profil…", icon: "plus", v: newProfile });
+  if (!start && mayManage()) more.push({ l: "Gérer les profils…", icon: "users", v: manageProfiles });
   const people = list.map((p) => ({
     ...choiceOf(p),
     d: p.kids ? "Profil enfant" : "",
@@ -152,7 +154,7 @@ export async function pickProfile(start = false): Promise<boolean> {
   }));
   const now = people[list.findIndex((p) => p.id === cur().id)];
   const title = start ? "Qui regarde ?" : "Changer de profil";
-  const done = await choose<() => unknown>(title, [...people, ...(start || kids() ? [] : more)], now?.v);
+  const done = await choose<() => unknown>(title, [...people, ...more], now?.v);
   return !!(await done?.());
 }
 

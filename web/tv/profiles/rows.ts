@@ -10,7 +10,7 @@ import { pickMany } from "../pick";
 import { TWICE } from "../press";
 import { numbers, put, type Row, rowsOf, type Setting, type Table } from "../settingrows";
 import { input, toast } from "../ui";
-import { manageProfiles } from "./choose";
+import { manageProfiles, mayManage } from "./choose";
 import { asks, forgotten, kids, mayDo, pinSet, relock, removePin, setupPin, unlock, unlocked } from "./lock";
 
 /* What parents decide, as tables of settings. */
@@ -251,17 +251,19 @@ const LIMITS = (): Table => [
   { k: "kidsAge", l: "Âge maximal des films et séries", icon: "shield", of: ages() },
 ];
 
-/** What parents decide. A child finds nothing there. */
+const MANAGE: Row = {
+  l: "Gérer les profils",
+  d: "Renommer, avatar, profil enfant, verrouiller, supprimer",
+  icon: "users",
+  ok: () => manageProfiles(),
+};
+
+/** What parents decide. A child finds nothing there, but for the way back where there are only children. */
 export const parentRows = (): Table =>
   kids()
-    ? []
+    ? [mayManage() && MANAGE]
     : [
-        {
-          l: "Gérer les profils",
-          d: "Renommer, avatar, profil enfant, verrouiller, supprimer",
-          icon: "users",
-          ok: () => manageProfiles(),
-        },
+        MANAGE,
         ...forAdults([
           {
             k: "askProfile",
