@@ -16,9 +16,9 @@ import { HOUR, MINUTE } from "./lib/units";
 import { addChannel, count } from "./multiview";
 import { log } from "./player";
 import { relock } from "./profiles";
-import { addRule, applyRules, askFolder, openPlan, pollRec, RECS, toggleRec } from "./recui";
+import { addRule, applyRules, askFolder, chooseFolder, openPlan, pollRec, RECS, toggleRec } from "./recui";
 import { addPlan, removeRule, tick } from "./recui/plan";
-import { recommend, resetAll } from "./settings/actions";
+import { chooseSyncFolder, recommend, resetAll } from "./settings/actions";
 import { log as showLog } from "./settings/panels";
 import { boot, opt, S, setOpt } from "./store";
 import type { Source } from "./types/catalog";
@@ -860,6 +860,26 @@ it("takes a folder by its whole path, as each system writes it", async () => {
   };
   for (const path of ["/films", "E:\\", "\\\\nas\\partage"]) expect(await type(path)).toBe(path);
   expect(await type("films")).toBeNull();
+});
+
+it("records into the host's own folder again once the path is emptied, and shares the same folder as before", async () => {
+  const cfgSet = vi.fn(async () => {});
+  vi.stubGlobal("appx", { cfgSet });
+  S.rdir = "/films";
+  await setOpt("syncDir", "/partage");
+  cfgSet.mockClear();
+  const closed = chooseFolder();
+  await vi.waitFor(() => expect($<HTMLDialogElement>("#dAsk")!.open).toBe(true));
+  $("#askC")!.click();
+  await closed;
+  expect([S.rdir, cfgSet.mock.calls]).toEqual(["/films", []]);
+  for (const choose of [chooseSyncFolder, chooseFolder]) {
+    const chosen = choose();
+    await answer("");
+    await chosen;
+  }
+  expect([S.rdir, opt("syncDir"), cfgSet.mock.calls]).toEqual(["", "/partage", [[{ recDir: "" }]]]);
+  vi.unstubAllGlobals();
 });
 
 it("plays what is in the folder, and leaves alone what is still written", async () => {

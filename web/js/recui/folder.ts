@@ -5,20 +5,21 @@ import { recorder } from "./shell";
 
 const WHOLE = /^(?:\/|[a-z]:[\\/]|\\\\)/i;
 
-/** Has the user choose a folder: in a window of the host, or by its path where the host has none. */
+/** Has the user choose a folder: in a window of the host, or by its path where it has none. He may empty that. */
 export async function askFolder(now: string): Promise<string | null> {
   const choose = recorder()?.dir;
-  if (choose) return choose().catch(() => null);
+  if (choose) return (await choose().catch(() => null)) || null;
   const msg = "Son chemin complet, par exemple /home/moi/Vidéos ou D:\\Vidéos";
-  const dir = (await ask({ title: "Choisir un dossier", msg, value: now, ok: "Choisir" }))?.trim();
-  if (dir && !WHOLE.test(dir)) toast("Écrivez le chemin complet du dossier", "warn");
-  return dir && WHOLE.test(dir) ? dir : null;
+  const dir = (await ask({ title: "Choisir un dossier", msg, value: now, ok: "Choisir" }))?.trim() ?? null;
+  if (!dir || WHOLE.test(dir)) return dir;
+  toast("Écrivez le chemin complet du dossier", "warn");
+  return null;
 }
 
-/** Has him choose where recordings and downloads go. */
+/** Has him choose where recordings and downloads go: without a folder of his own, into the host's. */
 export async function chooseFolder(): Promise<void> {
   const dir = (await mayFiles()) && (await askFolder(S.rdir));
-  if (!dir) return;
+  if (typeof dir !== "string") return;
   S.rdir = dir;
   save();
   await globalThis.appx?.cfgSet?.({ recDir: dir }).catch(() => {});
