@@ -1,5 +1,6 @@
 import "../css/tv.css";
 import { beforeEach, expect, inject, test, vi } from "vitest";
+import { choose } from "../../test/choose";
 import { read } from "../../test/read";
 import { shell } from "../../test/tvshell";
 import { hear, tell } from "../js/changes";
@@ -403,6 +404,33 @@ test("menus offer what the item and the device can do", async () => {
   await vi.waitFor(() => expect(after).toHaveBeenCalled());
   expect(S.fav[0]).toBe(dune.id);
   expect(D.byId.get(dune.id)).toBe(dune);
+});
+
+test("a programme is followed no longer, nor a channel tied to the guide, whatever they are called", async () => {
+  const [c] = channels(["Canal 1"]);
+  S.ch = [c!];
+  S.epgMap = { [c!.id]: "rugby.tv" };
+  void setOpts({ progFav: ["JT", "Rugby", "Galles", "Journal"] });
+  reindex();
+  open(new Live());
+  // The second is too short to be announced.
+  for (const [t, left] of [
+    ["Rugby, France - Galles", ["JT", "Journal"]],
+    ["JT", ["Journal"]],
+  ] as const) {
+    D.E = { "rugby.tv": [{ t, s: Date.now() - 1000, e: Date.now() + 3_600_000 }] };
+    void C.liveMenu(c!);
+    await choose(`Ne plus suivre «\u00a0${t}\u00a0»`);
+    await vi.waitFor(() => expect(opt("progFav")).toEqual(left));
+  }
+
+  const prompt = (id: string) => setTimeout(() => globalThis.__andPrompt(id, "Canal 1"));
+  vi.stubGlobal("VynAndroid", { prompt });
+  void C.liveMenu(c!);
+  await choose("Associer au guide…");
+  await choose("Retirer l'association");
+  await vi.waitFor(() => expect(S.epgMap).toEqual({}));
+  vi.unstubAllGlobals();
 });
 
 test("the search answers with channels, titles, a genre and programmes, and remembers what was asked", async () => {

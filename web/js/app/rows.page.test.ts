@@ -332,6 +332,21 @@ test("what is on can start over once it has run for a minute, where the past is 
   expect([offers("x1", 90), offers("x1", 30), offers("x2", 90)]).toEqual([true, false, false]);
 });
 
+test("a tie to the guide can be taken back where the channel's name finds nothing there", async () => {
+  show([item("a", "Un"), item("b", "Deux")]);
+  onAir({ s: -60, e: 60, t: "Film" });
+  S.epgMap = { b: "x1" };
+  const tie = async (id: string) => {
+    itemMenu(st.byId.get(id)!, { x: 0, y: 0 });
+    press("Associer au guide…", $(".pop")!);
+    await answer();
+    return menu();
+  };
+  expect([await tie("a"), await tie("b")]).toEqual([[], ["Retirer l'association"]]);
+  press("Retirer l'association");
+  expect(S.epgMap).toEqual({});
+});
+
 test("a picture that fails leaves its place to the name", async () => {
   show([film("v1", "Perdu", { logo: "/nowhere.png" })], { tab: "film" });
   await vi.waitFor(() => expect($(".po", rowOf("v1"))!.className).toContain("noimg"));

@@ -1,4 +1,5 @@
 import { tell } from "../../js/changes";
+import { titleFinder } from "../../js/lib/epg";
 import { type Move, moveFav } from "../../js/lib/itemrules";
 import { toggleLater } from "../../js/lib/later";
 import { asIs } from "../../js/lib/translate";
@@ -82,12 +83,15 @@ export async function renameItem(c: CatalogItem): Promise<void> {
   toast(custom ? `Renommé : ${name}` : "Nom d'origine rétabli", "ok");
 }
 
-export const followed = (title: string): boolean => opt("progFav").includes(title);
+/** Whether a programme is announced to who follows `name`. A name too short to be looked for still ends itself. */
+const announces = (name: string, title: string): boolean => name === title || !!titleFinder(name)?.(title);
 
-/** Follows a programme by its title, or no longer. */
+export const followed = (title: string): boolean => opt("progFav").some((name) => announces(name, title));
+
+/** Follows a programme by its title, or no longer anything that has it announced. */
 export function follow(title: string): void {
   const on = followed(title);
-  const others = opt("progFav").filter((t) => t !== title);
+  const others = opt("progFav").filter((name) => !announces(name, title));
   void setOpt("progFav", on ? others : [title, ...others].slice(0, 30));
   C.syncSoon?.(1500);
   const said = on
@@ -117,8 +121,11 @@ export async function associate(c: CatalogItem): Promise<void> {
   const text = (await input({ label: "Nom de la chaîne dans le guide", value: nameOf(c) }))?.trim();
   if (!text) return;
   const found = epgCandidates(text);
-  if (!found.length) return toast(`Aucune chaîne du guide ne correspond à « ${text} »`, "warn");
   const linked = epgMapOf(c);
+  if (!found.length) {
+    toast(`Aucune chaîne du guide ne correspond à « ${text} »`, "warn");
+    if (!linked) return;
+  }
   const items: ChoiceItem<string>[] = found.map(({ key, label, now }) => ({
     l: label,
     own: true,

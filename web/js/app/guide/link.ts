@@ -24,8 +24,11 @@ export async function linkGuide(c: CatalogItem, place?: MenuPlace): Promise<void
   });
   if (!text?.trim()) return;
   const found = epgCandidates(text);
-  if (!found.length) return toast(`Aucune chaîne du guide ne correspond à « ${text} »`, "warn");
   const chosen = epgMapOf(c);
+  if (!found.length) {
+    toast(`Aucune chaîne du guide ne correspond à « ${text} »`, "warn");
+    if (!chosen) return;
+  }
   const items: MenuItem[] = found.map(({ key, label, now }) => ({
     label: now ? `${label} · ${now}` : label,
     on: key === chosen,
