@@ -241,6 +241,8 @@ test("without a code nobody becomes a child's, and a child's profile can become 
     closePop();
   }
   expect(await question()).toContain("« Anne » est un profil enfant");
+  // The second Enter after the avatar isn't an answer.
+  expect(read(document.activeElement)).toBe("Non");
   await answer();
   expect(S.profiles.map((p) => p.kids)).toEqual([false, true, false, true]);
 });

@@ -873,7 +873,8 @@ it("records into the host's own folder again once the path is emptied, and share
   $("#askC")!.click();
   await closed;
   expect([S.rdir, cfgSet.mock.calls]).toEqual(["/films", []]);
-  for (const choose of [chooseSyncFolder, chooseFolder]) {
+  // The last one finds the field empty, and leaves what another page may have chosen.
+  for (const choose of [chooseSyncFolder, chooseFolder, chooseFolder]) {
     const chosen = choose();
     await answer("");
     await chosen;

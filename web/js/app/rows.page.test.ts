@@ -342,7 +342,9 @@ test("a tie to the guide can be taken back where the channel's name finds nothin
     await answer();
     return menu();
   };
-  expect([await tie("a"), await tie("b")]).toEqual([[], ["Retirer l'association"]]);
+  expect([await tie("a"), await tie("b")]).toEqual([[], ["Deux · Film", "Retirer l'association"]]);
+  // A second Enter changes nothing.
+  expect(read(document.activeElement)).toBe("Deux · Film");
   press("Retirer l'association");
   expect(S.epgMap).toEqual({});
 });

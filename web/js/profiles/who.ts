@@ -111,8 +111,8 @@ export async function beginWith(child: Profile): Promise<void> {
 
 const named = (answer: string | null): string => cutName(answer, SHORT_NAME);
 
-const yes = async (title: string, msg: string, ok: string): Promise<boolean> =>
-  !!(await ask({ title, msg, ok, cancel: "Non" }));
+const yes = async (title: string, msg: string, ok: string, danger = false): Promise<boolean> =>
+  !!(await ask({ title, msg, ok, cancel: "Non", danger }));
 
 export async function addProfile(): Promise<Profile | null> {
   if (!(await mayDo("newProfile"))) return null;
@@ -174,6 +174,8 @@ async function edit(p: Profile): Promise<void> {
           "Profil adulte ?",
           `« ${p.name} » est un profil enfant. En faire un profil adulte ?`,
           "Oui, adulte",
+          // Only with a code can he be made a child's again here.
+          !S.pin,
         )
       : yes("Profil enfant ?", `Définir « ${p.name} » comme profil enfant ?`, "Oui");
     if (await change) Object.assign(p, { kids, kidsAt: gestureAt(p.kidsAt) });

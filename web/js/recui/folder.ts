@@ -19,7 +19,8 @@ export async function askFolder(now: string): Promise<string | null> {
 /** Has him choose where recordings and downloads go: without a folder of his own, into the host's. */
 export async function chooseFolder(): Promise<void> {
   const dir = (await mayFiles()) && (await askFolder(S.rdir));
-  if (typeof dir !== "string") return;
+  // Where nothing stood, nothing was taken out: another page may have chosen the folder.
+  if (typeof dir !== "string" || !(dir || S.rdir)) return;
   S.rdir = dir;
   save();
   await globalThis.appx?.cfgSet?.({ recDir: dir }).catch(() => {});

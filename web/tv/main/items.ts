@@ -14,6 +14,7 @@ import {
   groupNamed,
   liveUrls,
   nameOf,
+  nowOf,
   opt,
   S,
   save,
@@ -125,6 +126,8 @@ export async function associate(c: CatalogItem): Promise<void> {
   if (!found.length) {
     toast(`Aucune chaîne du guide ne correspond à « ${text} »`, "warn");
     if (!linked) return;
+    // First the tie as it is: a key that is pressed twice takes nothing back.
+    found.push({ key: linked, label: nameOf(c), now: nowOf(c)?.t ?? "" });
   }
   const items: ChoiceItem<string>[] = found.map(({ key, label, now }) => ({
     l: label,

@@ -1,4 +1,4 @@
-import { epgCandidates, epgMapOf, guide, tieToGuide } from "../../../common/guide/programmes";
+import { epgCandidates, epgMapOf, guide, nowOf, tieToGuide } from "../../../common/guide/programmes";
 import { cleanName } from "../../lib/names";
 import type { CatalogItem } from "../../types/catalog";
 import type { MenuItem, MenuPlace } from "../../types/ctx";
@@ -28,6 +28,8 @@ export async function linkGuide(c: CatalogItem, place?: MenuPlace): Promise<void
   if (!found.length) {
     toast(`Aucune chaîne du guide ne correspond à « ${text} »`, "warn");
     if (!chosen) return;
+    // First the tie as it is: a key that is pressed twice takes nothing back.
+    found.push({ key: chosen, label: name(c), now: nowOf(c)?.t ?? "" });
   }
   const items: MenuItem[] = found.map(({ key, label, now }) => ({
     label: now ? `${label} · ${now}` : label,
