@@ -1,6 +1,6 @@
 import "../css/tv.css";
 import { beforeEach, expect, inject, test, vi } from "vitest";
-import { choose } from "../../test/choose";
+import { choose, entries } from "../../test/choose";
 import { read } from "../../test/read";
 import { shell } from "../../test/tvshell";
 import { hear, tell } from "../js/changes";
@@ -428,6 +428,9 @@ test("a programme is followed no longer, nor a channel tied to the guide, whatev
   vi.stubGlobal("VynAndroid", { prompt });
   void C.liveMenu(c!);
   await choose("Associer au guide…");
+  await vi.waitUntil(() => entries().includes("Retirer l'association"));
+  // A second OK changes nothing.
+  expect(entries(".f")).toEqual(["Canal 1"]);
   await choose("Retirer l'association");
   await vi.waitFor(() => expect(S.epgMap).toEqual({}));
   vi.unstubAllGlobals();
