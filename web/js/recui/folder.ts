@@ -5,7 +5,7 @@ import { recorder } from "./shell";
 
 const WHOLE = /^(?:\/|[a-z]:[\\/]|\\\\)/i;
 
-/** Has the user choose a folder: in a window of the host, or by its path where it has none. He may empty that. */
+/** Has the user choose a folder: in a window of the host, or by its path where it has none, "" once he emptied it. */
 export async function askFolder(now: string): Promise<string | null> {
   const choose = recorder()?.dir;
   if (choose) return (await choose().catch(() => null)) || null;
